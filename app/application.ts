@@ -1,4 +1,4 @@
-/** Who this program is, where it keeps things, and the state that all of the main process shares. */
+/** The program's names, folders and start options, and the state that all of the main process shares. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { LibraryPlaces } from './library/root.ts';
@@ -49,7 +49,7 @@ export const setWindow = (window: MainWindow | null) => {
   mainWindow = window;
 };
 
-/** An end that nobody has to be asked about any more. */
+/** Quits without asking the user. */
 export const leave = () => {
   leaving.exiting = true;
   app.quit();

@@ -1,4 +1,4 @@
-/** The entry of the main process: one valid cloud, one instance, one window; then everything else. */
+/** The entry of the main process: checks the cloud's address, allows one instance, opens the browser, then starts the rest. */
 import {
   app,
   dialogs,
@@ -21,12 +21,12 @@ import { knowsUtf8 } from './shell/programs.ts';
 import { openProtection } from './shell/protection.ts';
 
 async function run(): Promise<void> {
-  // What fails while nobody waits for it concerns its own task only. The others, and works on their way to the disk, go on.
+  // A failed promise that nobody waits for must not end the program: other tasks, such as saving works, go on.
   process.on('unhandledRejection', error => console.error(error));
-  // Neither a signal nor the environment opens the debugger's port or switches the check of certificates off.
+  // Don't let a signal open the debugger's port, or the environment switch off the check of certificates.
   if (process.platform !== 'win32') process.on('SIGUSR1', () => {});
   delete process.env['NODE_TLS_REJECT_UNAUTHORIZED'];
-  // Nobody else would end a program whose test or start script has died. The browser ends with its pipe.
+  // If the test or script that started this program has died, nothing else would end it. The browser ends when its pipe closes.
   process.once('disconnect', startOptions.debugging ? () => process.exit() : leave);
   // In a locale without UTF-8 the browser and the choosers would lose every file with a Chinese name.
   if (process.platform === 'linux' && !(await knowsUtf8())) process.env['LC_ALL'] = 'C.UTF-8';
@@ -46,14 +46,15 @@ async function run(): Promise<void> {
     app.atEnd(instance.release);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, leave);
 
-    // The first page waits for the library, though not for long, and nobody knows when a user answers.
+    // Find the library before the browser starts: the first page can't wait long, but the user may take any time to answer.
     const root = withLibrary ? await findLibrary(libraryPlaces, dialogs) : '';
     if (root === null) return leave();
-    // The key store may ask for its password. Windows never asks, and is slow to answer: there it works beside the browser.
+    // The key store may ask for its password, so wait for it before the browser starts. Windows never asks but is slow, so there
+    // it may answer while the browser starts.
     const protection = openProtection(names.application, folders.userData);
     if (process.platform !== 'win32') await protection;
 
-    // The browser takes longest, so it starts first; the services, with all their code, come in while it does.
+    // The browser takes longest to start, so the rest of the code is loaded at the same time.
     const launch = await launchBrowser({ app, origin, headless: startOptions.headless, debugging: startOptions.debugging });
     const { start } = await import('./start.ts');
     await start(launch, root, protection);

@@ -21,7 +21,7 @@ export const demoRoutes = (cloud: Cloud): Route[] => [
     answer: call => ({ records: browserRecords(cloud, call.account.username) }),
   },
   {
-    // What an operator would have to allow first.
+    // Outside the demonstration an operator has to allow this first.
     method: 'POST',
     path: '/api/demo/team',
     access: 'account',

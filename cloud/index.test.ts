@@ -27,7 +27,7 @@ const read = async (id: string) => (await demo.get(`/api/derodo/v1/videos/${id}`
 const lookUp = async (key: string) => (await demo.get(`/api/user/video-submission?key=${key}`)).body;
 
 describe('a paid video', () => {
-  test('is made and charged once, however often and however close together its key comes', async () => {
+  test('is made and charged once, even if requests with its key arrive several times at once', async () => {
     const replies = await Promise.all(Array.from({ length: 8 }, () => submit('k1')));
     expect(new Set(replies.map(reply => reply.body.task_id)).size).toBe(1);
     expect(replies[0]!.body).toMatchObject({ ok: true, status: 'PROCESSING' });
@@ -37,7 +37,7 @@ describe('a paid video', () => {
     expect(cloud.log.entries.flatMap(entry => entry.ledger)).toEqual([{ kind: 'consume', amount: -PRICE, wallet: 'demo' }]);
   });
 
-  test('says the same everywhere once it is finished', async () => {
+  test('has the same state in every reply once it is finished', async () => {
     const { task_id: id } = (await submit('k1', { projectId: 'p1', taskNo: '12' })).body;
     const content = `https://cloud.davedu.example/api/user/tasks/${id}/content`;
     expect(await read(id)).toMatchObject({
@@ -83,7 +83,7 @@ describe('a paid video', () => {
     expect((await demo.get(`/api/user/tasks/${id}/content`)).status).toBe(409);
   });
 
-  test('passes its stages in the time of the cloud', async () => {
+  test("passes its stages by the cloud's own clock", async () => {
     const clock = createClock();
     await start({ clock, pace: 'staged' });
     clock.speed = 1e6;
@@ -97,7 +97,7 @@ describe('a paid video', () => {
     };
     expect(await at(1000, 0)).toMatchObject({ status: 'PROCESSING', processing_stage: 'queued' });
     expect(await at(9000, 0)).toMatchObject({ processing_stage: 'generating', message: '任务已受理，正在生成视频。' });
-    // Each reader of a prepared result has its own field for the pause.
+    // While the file is being prepared, tasks from the canvas and other tasks get different fields.
     expect(await at(19_000, 0)).toMatchObject({ status: 'PROCESSING', retry_after: 1 });
     expect(await at(19_000, 0)).not.toHaveProperty('result_pending');
     expect(await at(19_000, 1)).toMatchObject({ result_pending: true, code: 'video_result_pending', retry_after: 1 });
@@ -112,7 +112,7 @@ describe('a paid video', () => {
 });
 
 describe('a key', () => {
-  test('is fresh after a capacity refusal and final after every other', async () => {
+  test('can be used again after a refusal for capacity, but not after any other refusal', async () => {
     cloud.arm('video.capacity', { code: 'request_capacity', status: 429 });
     expect(await submit('k1')).toMatchObject({ status: 429, body: { video_submitted: false, code: 'request_capacity' } });
     expect(await lookUp('k1')).toMatchObject({ state: 'not_found' });
@@ -125,7 +125,7 @@ describe('a key', () => {
     expect(await balance()).toBe(500 - PRICE);
   });
 
-  test('that is closed or deleted buys nothing any more; an existing task wins', async () => {
+  test('that was closed or deleted buys nothing; closing the key of an existing task gives the task', async () => {
     expect((await demo.post('/api/user/video-submission/close', { key: 'k1' })).body.state).toBe('not_submitted');
     expect(await submit('k1')).toMatchObject({ status: 409, body: { code: 'submission_closed' } });
     const { task_id: id } = (await submit('k2')).body;
@@ -156,7 +156,7 @@ describe('a key', () => {
   });
 });
 
-test('whoever has too little pays nothing and gets nothing', async () => {
+test('an account with too little balance pays nothing and gets nothing', async () => {
   const poor = await client(cloud, 'lowfund');
   const reply = await submit('k1', {}, poor);
   expect(reply).toMatchObject({ status: 402, body: { code: 'insufficient_credits', credits: 0.5, requiredCredits: PRICE } });
@@ -165,7 +165,7 @@ test('whoever has too little pays nothing and gets nothing', async () => {
   expect(await balance(poor)).toBe(0.5);
 });
 
-test('pictures are charged together and failed ones paid back singly', async () => {
+test('pictures are charged together, and failed ones are refunded one by one', async () => {
   cloud.arm('image.partial', { count: 2, error: '未通过审核' });
   const job = { jobId: 'job-00000001', prompt: '红灯笼', ratio: '16:9', count: 3, resolution: '2k' };
   const made = await Promise.all([1, 2].map(() => demo.post('/api/image-generation/jobs', job)));
@@ -193,7 +193,7 @@ test('a model with upscaled delivery hands out the upscaled video as the final o
   expect(final!.headers.get('etag')).not.toBe(source!.headers.get('etag'));
 });
 
-test('a signed source serves the same bytes without a session, and nothing else', async () => {
+test('a signed source address serves the same bytes without a session, and is refused when it was changed', async () => {
   const { task_id: id } = (await submit('k1')).body;
   cloud.arm('video.signed-source');
   const path = `/api/user/tasks/${id}/content`;
@@ -218,7 +218,7 @@ describe('an account', () => {
     expect(reply).toMatchObject({ status, body: { ok: false, error: expect.any(String), ...fields } });
   });
 
-  test('keeps its session after a mistyped password and loses the others after a change', async () => {
+  test('keeps its session after a mistyped password; a new password ends its other sessions', async () => {
     const second = await client(cloud, 'demo');
     const wrong = await demo.post('/auth/reset-password', { currentPassword: 'no', password: 'another-one' });
     expect(wrong).toMatchObject({ status: 400 });
@@ -273,7 +273,7 @@ test('a team moves balance once for each operation and never more than there is'
   expect((await demo.get('/api/agent/access')).status).toBe(403);
 });
 
-test('an order is credited once and rewards its inviter; a day is signed once', async () => {
+test('an order is credited once and rewards its inviter; each day can be signed only once', async () => {
   const form = { device: 'device-1', terms: (await demo.get('/api/user/rewards')).body.termsVersion };
   const enrolled = await demo.post('/api/user/rewards', { action: 'enroll', activity: 'invite', ...form });
   const referral = new URL(enrolled.body.inviteUrl).searchParams.get('ref');

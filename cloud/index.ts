@@ -137,7 +137,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
   const logFile = o.folder ? openLogFile(o.folder) : undefined;
   const { log, begin, finish } = createLog(20_000, logFile?.add);
   let atWork: LogEntry | undefined;
-  /** Handlers move money before their first wait, so whatever is booked during `work` is this request's doing. */
+  /** Notes every balance movement during `work` in the request's log entry. Handlers make them before their first wait. */
   const during = <T>(entry: LogEntry, work: () => T): T => {
     atWork = entry;
     try {
@@ -169,7 +169,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
     fetch: request => fetch(request),
     arm: scenarios.arm,
     prepareVideo(task) {
-      // In tests most videos are never looked at.
+      // Tests read few of their videos, so there a video is made only when it is read.
       if (!smallMedia && !task.failure) deliveries.file(task).catch(error => console.error('A video could not be made:', error));
     },
   };
@@ -178,7 +178,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
 
   const find = router(families.flatMap((family): Route[] => family(cloud)));
 
-  /** Scenarios that keep a request from being worked on. */
+  /** Applies the scenarios that act before a request is handled. Some of them answer it themselves. */
   const intercept = (request: Request, entry: LogEntry): Response | undefined => {
     const refuse = take('refuse', entry);
     if (refuse) {
@@ -207,7 +207,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
   };
 
   const answer = async (request: Request, url: URL, entry: LogEntry, { body, form }: Sent): Promise<Response> => {
-    // From here to the handler's first wait nothing else runs: what it reads is what it decides on.
+    // Nothing else runs from here to the handler's first wait, so what the handler reads can't change before it decides.
     entry.account = accounts.signedIn(request)?.username ?? '';
     const control = url.pathname === '/api/demo/scenario';
     const intercepted = control ? undefined : intercept(request, entry);
@@ -299,7 +299,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
       state.close();
       logFile?.flush();
       const unused = scenarios.unused();
-      // A misbehaviour that never came about proves nothing. In a demonstration nobody minds.
+      // A test proves nothing if the misbehaviour that it armed never happened. In a demonstration that doesn't matter.
       if (unused.length && !o.folder) throw new Error(`Armed, but never met: ${unused.join(', ')}`);
     },
   };

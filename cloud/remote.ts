@@ -1,6 +1,6 @@
 /**
- * The simulated cloud in another process than the program, as it is in reality: a test holds it, so it outlives a program that is
- * killed, and broken replies break a real connection. The address it answers for travels in a header.
+ * Connects a program with a simulated cloud in another process, a test's. So the cloud survives when the test kills the program,
+ * and broken replies break a real connection. A header carries the address that each request was meant for.
  */
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
@@ -14,7 +14,7 @@ import { createWire } from '../app/road/wire.ts';
 const ADDRESS_HEADER = 'x-simulated-address';
 
 export interface RemoteEnd {
-  /** What the program is told instead of a state folder. */
+  /** Given to the program in place of a state folder. */
   address: string;
   /** While it is true, connections break before a request is read: the cloud can't be reached. */
   unreachable: boolean;
@@ -45,7 +45,7 @@ export async function answerOver(
     }
     outgoing.end();
   } catch {
-    // The cloud broke off; so does the connection.
+    // The cloud broke off its reply, so the connection is broken off too.
     outgoing.socket?.destroy();
   }
 }
@@ -71,7 +71,7 @@ export async function serveCloud(cloud: Fetch): Promise<RemoteEnd> {
   return end;
 }
 
-/** The program's end. */
+/** The program's side: sends every request to the cloud at this address. */
 export function remoteCloud(address: string): Fetch {
   const agent = new Agent({ connections: 64 });
   const wire = createWire(async () => ({ dispatcher: agent, throughProxy: false }));

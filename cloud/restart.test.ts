@@ -44,7 +44,7 @@ test('a killed cloud still has every task that it accepted, each paid for once',
   });
   await Promise.allSettled(submissions);
   expect(accepted.size).toBeGreaterThanOrEqual(20);
-  // A step that was cut off in the middle is one that nobody was told about.
+  // The program was killed while it wrote this step, so the step's request was never answered.
   appendFileSync(join(folder, 'state.jsonl'), '[["tasks","task-half');
 
   const cloud = createCloud({ folder, pace: 'instant', smallMedia: true });

@@ -7,7 +7,7 @@ import { addStarlight, referencesTo } from './starlight/works.ts';
 import { addWork, HOUR, type Work } from './video/past-works.ts';
 import { DAY } from './video/tasks.ts';
 
-/** Scenes from everywhere, for accounts that have just a list of videos. `shows` names whose pictures went along. */
+/** Unconnected scenes, for accounts that need only a list of videos. `shows` names the assets whose pictures were sent along. */
 const WORKS: (Omit<Work, 'age'> & { shows?: string[] })[] = [
   { prompt: '雨夜长街，霓虹招牌映在积水里，撑伞的人停在街心回头。' },
   { prompt: '群峰之间一叶扁舟，船头灯火映在水面，雾气贴着江面流动。', shows: ['雾中江面'], ratio: '9:16' },
@@ -54,7 +54,7 @@ export function addSampleWorks(cloud: Cloud) {
   state.together(() => {
     addStarlight(cloud);
 
-    // Made on another computer: nobody here knows their values.
+    // As if these keys were created on another computer: nobody knows their values, so they can't be used.
     const keys = state.table<ApiKey>('api-keys');
     const key = { username: 'demo', hash: '', quotaRevision: 1 };
     keys.set('sample-server', {
@@ -73,7 +73,7 @@ export function addSampleWorks(cloud: Cloud) {
   });
 }
 
-/** An account with so many tasks that lists show whether they are fast. */
+/** Gives the account `heavy` so many tasks that a slow list is noticed. */
 export function addHeavyWorks(cloud: Cloud) {
   const heavy = cloud.accounts.accounts.get('heavy')!;
   if (cloud.tasks.of('heavy').length) return;
@@ -88,7 +88,7 @@ export function addHeavyWorks(cloud: Cloud) {
   try {
     cloud.state.together(add);
   } catch (error) {
-    // At today's prices he couldn't have paid for them. That keeps nobody from signing in.
+    // At today's prices the balance isn't enough for so many. The user can still sign in, without these tasks.
     if (!(error instanceof Refusal)) throw error;
   }
 }

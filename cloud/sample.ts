@@ -110,7 +110,7 @@ const PEOPLE: (Partial<Account> & Pick<Account, 'username' | 'role'> & { balance
   { username: 'owner', role: 'admin', balance: 0, primaryAdmin: true },
 ];
 
-/** Who can sign in and what he has now, for whoever shows the simulation. */
+/** The sample accounts with their present balance, for programs that list them. */
 export function sampleAccounts({ accounts, tasks }: Cloud) {
   tasks.settle();
   return PEOPLE.flatMap(({ username }) => {
@@ -119,7 +119,7 @@ export function sampleAccounts({ accounts, tasks }: Cloud) {
   });
 }
 
-/** Fills an empty state. Tests mostly want accounts that have done nothing yet. */
+/** Fills an empty state. `works` gives the accounts a past, which most tests don't want. */
 export function addSamples(cloud: Cloud, works: boolean) {
   const { accounts, catalog, clock, state } = cloud;
   if (accounts.accounts.size) return;

@@ -14,7 +14,7 @@ import { sampleAccounts } from './sample.ts';
 import { SAMPLE_PASSWORD } from './account/accounts.ts';
 
 export interface ServeOptions extends Omit<CloudOptions, 'hosts' | 'pages'> {
-  /** 0 takes any free one. */
+  /** 0 takes any free port. */
   port?: number;
   /** Folder of the built pages. */
   pages?: string;

@@ -1,5 +1,5 @@
-// Measures the program beside the bare browser: a table, and as last line the same as JSON. With names, only those files of
-// tests/bench are measured. Figures depend on what else the machine does; nothing else does.
+// Measures the program beside the bare browser. Prints a table, and the same as JSON in the last line. With names, only those
+// files of tests/bench are measured. Other work on the machine changes the figures.
 import { buildIfChanged } from './built.mjs';
 import { runTypeScript } from './run-typescript.mjs';
 import { prepare } from './setup.mjs';

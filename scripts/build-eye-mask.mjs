@@ -4,7 +4,7 @@ import { faceNetwork } from './face-network.mjs';
 
 const runtime = join(import.meta.dirname, '../app/eye-mask/runtime');
 
-/** The worker and the helper program, each in one piece with the face network inside. */
+/** Builds the worker and the helper program, each as one file with the face network inside. */
 export async function buildEyeMask(folder, network = faceNetwork()) {
   await build({
     entryPoints: [join(runtime, 'worker.ts'), join(runtime, 'soft-eye-helper.ts')],

@@ -19,9 +19,9 @@ import { buildFolder } from './build-folder.mjs';
 import { pageMedia } from './page-media.mjs';
 
 const root = join(import.meta.dirname, '..');
-/** `OLDEST_BROWSER` in app/shell/browser.ts refuses those before it. */
+/** Must be the same as `OLDEST_BROWSER` in app/shell/browser.ts, which refuses older browsers. */
 const BROWSER = 'chrome126';
-/** A build takes shape beside the last one and replaces it when it is whole: a failed one changes nothing. */
+/** A build is made beside the last one and replaces it only when it is complete. So a build that fails changes nothing. */
 const out = `${buildFolder}.${process.pid}`;
 const ui = join(root, 'app/ui');
 
@@ -66,11 +66,11 @@ async function buildMain() {
     format: 'esm',
     packages: 'external',
     entryPoints: { main: join(root, 'app/main.ts') },
-    // What is imported later is loaded later: the browser shall start before anything it doesn't need.
+    // Code that is imported later is also loaded later. So the browser starts before anything that it doesn't need.
     splitting: true,
     metafile: true,
   });
-  // Only modules can be split, but starting Node's loader of modules would hold the browser up: the pieces become plain scripts.
+  // Only ES modules can be split, but Node's loader for them would delay the browser's start. So the pieces become plain scripts.
   await build({
     ...node,
     bundle: false,
@@ -80,7 +80,7 @@ async function buildMain() {
     entryPoints: Object.keys(metafile.outputs).map(file => resolve(file)),
     allowOverwrite: true,
   });
-  // A hand-off copies this one beside the installer: it must need nothing of the program that it replaces.
+  // An update copies this script beside the installer. It must not need any file of the program that is being replaced.
   await build({
     ...node,
     format: 'cjs',
@@ -89,7 +89,7 @@ async function buildMain() {
   });
   await cp(join(root, 'app/config.json'), join(out, 'config.json'));
   await cp(join(root, 'app/speech/speech.ps1'), join(out, 'speech.ps1'));
-  // A packaged program gets the one for its own system (scripts/release/program.ts).
+  // A packaged program gets only the FFmpeg for its own system (scripts/release/program.ts).
   const videoRuntime = join(root, 'app/video-runtime');
   if (!process.env.DAVEDU_PACKAGED && existsSync(videoRuntime))
     await cp(videoRuntime, join(out, 'video-runtime'), { recursive: true, dereference: true });
@@ -139,7 +139,7 @@ async function buildPages() {
     }).then(({ metafile }) => Promise.all(pages.map(file => writePage(file, target, metafile.outputs)))),
     build({ ...browser, entryPoints: classics, format: 'iife' }),
     ...movedPages.map(([name, html]) => writeFile(join(target, name), html)),
-    // One after the other: both fill the same folders, and a copy fails when a folder appears that it was about to make.
+    // One after the other: both write into the same folders, and a copy fails if a folder that it wants to make appears first.
     cp(join(ui, 'static'), target, { recursive: true }).then(() => pageMedia(target)),
     cutMediaEngine(join(target, 'media-runtime')),
     copyFileReaders(target),
@@ -147,7 +147,7 @@ async function buildPages() {
   ]);
 }
 
-/** A page names every module that its scripts will import, so that all of them come at once instead of level after level. */
+/** Lists in a page all modules that its scripts import, so that the browser fetches them at once instead of level by level. */
 async function writePage(file, target, outputs) {
   const source = await readFile(file, 'utf8');
   const html = basename(file) === 'home.html' ? withInstaller(source, await siteInstaller()) : source;

@@ -1,4 +1,4 @@
-// Whether the built program is still that of the sources. A start that builds nothing loads no build tools.
+// Builds the program only if its sources have changed. Otherwise no build tools are loaded, which makes the start faster.
 import { createHash } from 'node:crypto';
 import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';

@@ -1,4 +1,4 @@
-// What takes long to make or to fetch is kept beside the packages, so that only the first use waits for it.
+// Keeps what takes long to make or to download in node_modules/.cache, so that only the first use has to wait for it.
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { mkdir, rename, rm } from 'node:fs/promises';
@@ -18,7 +18,7 @@ export async function madeOnce(name, fill) {
   const making = `${ready}.${process.pid}`;
   await mkdir(making, { recursive: true });
   await fill(making);
-  // Somebody else may have finished the same; either result is whole.
+  // Another process may have made the same folder by now. Either one is complete.
   await rename(making, ready).catch(() => rm(making, { recursive: true }));
   return ready;
 }

@@ -46,7 +46,7 @@ async function download() {
   return Buffer.concat(pieces);
 }
 
-// ---- The file is a protocol buffer. Only the file with the checksum above is ever read, so only what it uses is known here.
+// ---- The file is a protocol buffer. Only the file with the checksum above is read, so this code knows only what that one uses.
 
 function readVarint(bytes, cursor) {
   let value = 0n;

@@ -4,7 +4,7 @@ import { join, posix } from 'node:path';
 
 const IMPORT = /(?:\bfrom\s+|\bimport\s*\(?\s*)['"]([^'"\n]+)['"]/g;
 const BROWSER_DRIVERS = /^(devtools-protocol|puppeteer-core)(\/|$)/;
-/** Tests, and what only tests use, may reach everywhere. */
+/** Tests, and what only tests use, may import everything. */
 const TEST_CODE = /\.test\.tsx?$|\/test-[^/]*$/;
 
 /** Where a file runs: "rules", "kit", "page:NAME", "in-page" (put into pages by the shell), "main" or "cloud". */

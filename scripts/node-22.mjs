@@ -1,5 +1,5 @@
-// The example client of the public API asks for Node.js 22. An older Node.js gets one from npm for the tests. It is installed
-// apart from the other packages: among them it would become the `node` of every script.
+// The example client of the public API needs Node.js 22. If this Node.js is older, the tests get one from npm. It isn't installed
+// among the other packages, because all scripts would then use it as their `node`.
 import { join } from 'node:path';
 import { fetchPackage } from './cache.mjs';
 

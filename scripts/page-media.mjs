@@ -1,6 +1,6 @@
-// Makes the pictures and clips that pages load by name and that nobody should keep in the repository: the mascot as a cut-out
-// picture, the workbench as the download site shows it, and the three scenes of the demonstration's sample story. Only the
-// first build waits for the encoder.
+// Makes the pictures and clips that pages load by name, so that they needn't be in the repository: the mascot as a cut-out
+// picture, the workbench for the download site, and the three scenes of the demonstration's sample story. They are kept, so only
+// the first build waits for the encoder.
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { cp, mkdir, readFile, rm } from 'node:fs/promises';
@@ -15,7 +15,7 @@ const root = join(import.meta.dirname, '..');
 const mascot = join(root, 'app/ui/static/playful-davedu.svg');
 const workbench = join(root, 'docs/workbench.webp');
 
-/** The paragraphs of the sample story, in order; the tone is what one hears with them. */
+/** The scenes of the sample story, one for each paragraph. `tone` is the pitch of the sound, in hertz. */
 const scenes = [
   { picture: 'bamboo', tone: 196 },
   { picture: 'night', tone: 220 },
@@ -27,7 +27,7 @@ const [width, height, seconds, rate] = [960, 540, 4, 24];
 async function makeScene({ file, tone }, number, folder) {
   const still = join(folder, `scene-${number}.png`);
   await sharp(file).resize(width, height).png({ palette: true, quality: 85 }).toFile(still);
-  // The camera moves over twice the pixels, or a slow move would tremble.
+  // The camera moves over a picture of twice the size. Otherwise a slow movement would tremble.
   const wide = join(folder, `wide-${number}.png`);
   await sharp(file)
     .resize(width * 2, height * 2)

@@ -1,4 +1,4 @@
-// Puts in place what the program needs and a fresh machine lacks: its packages, and a browser to draw the window.
+// Installs what the program needs and the machine lacks, such as its packages and a browser for the window.
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
@@ -27,7 +27,7 @@ function packages() {
   const missing = missingPackages();
   if (!missing.length) return;
   console.log('Installing packages …');
-  // A folder that exists is only completed: another program may be running from it.
+  // If the folder exists, only add what is missing: another program may be running from it.
   const command = existsSync(join(root, 'node_modules')) ? ['install', '--no-save'] : ['ci'];
   const options = { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' };
   const { status } = spawnSync('npm', [...command, '--no-audit', '--no-fund', '--loglevel=error'], options);
@@ -61,7 +61,7 @@ const lacksKeyRingTool = () => existsSync('/usr/share/dbus-1/services/org.freede
 
 const INSTALL = ['apt-get', 'install', '-y', '--no-install-recommends'];
 
-/** Installs packages of the system where we may; false where we may not, or where it fails. */
+/** Installs packages of the system. False if we may not do that, or if it fails. */
 function installed(names, { update = false } = {}) {
   const rights = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
   if (!onPath('apt-get') || (rights.length && spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status !== 0)) return false;
@@ -91,7 +91,7 @@ function systemPrograms(needs) {
     const command = onPath('apt-get') ? `Install them and start again:\n  sudo ${[...INSTALL, ...missing].join(' ')}` : '';
     throw new Error(`This machine lacks ${missing.join(', ')}. ${command || 'Please install that and start again.'}`);
   }
-  // The program runs without these too, so nobody is stopped.
+  // The program also runs without these, so a failure doesn't stop it.
   if (needs.display && lacksChinese()) installed(['chromium-l10n']);
   if (needs.display && lacksKeyRingTool() && !installed(['libsecret-tools'])) {
     console.log(
@@ -106,7 +106,7 @@ function systemPrograms(needs) {
  */
 export async function prepare(needs = {}) {
   try {
-    // First, so that nobody waits for the packages only to be sent away.
+    // First, so that nobody waits for the packages and is then told that a program is missing.
     systemPrograms(needs);
     packages();
     await provideFaceModel();

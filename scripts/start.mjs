@@ -1,4 +1,4 @@
-// Opens the workbench: installs what is missing, builds what has changed, starts the program on a cloud that lives on this
+// Opens the workbench: installs what is missing, builds what has changed, and starts the program with a simulated cloud on this
 // machine. `--live` uses the configured cloud instead.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -17,7 +17,7 @@ async function virtualScreen() {
   if (platform !== 'linux' || env.DISPLAY || env.WAYLAND_DISPLAY) return null;
   const screen = spawn(onPath('Xvfb'), ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-    // It outlives Ctrl+C until the window has closed in order, and no longer than that.
+    // Ctrl+C must not end the screen before the window has closed. After that it is ended here.
     detached: true,
   });
   const [number] = await Promise.race([once(screen.stdio[3], 'data'), once(screen, 'exit').then(() => [''])]);
@@ -59,13 +59,14 @@ const program = spawn(
   {
     cwd: root,
     env: { ...env, ...(simulates && { DAVEDU_CLOUD: join(simulation, 'cloud') }) },
-    // Ctrl+C would also hit the programs that it has started, in the middle of their work.
+    // Otherwise Ctrl+C would also reach the programs that it has started, in the middle of their work.
     detached: platform !== 'win32',
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
   },
 );
 program.on('message', tell);
-// The program saves, closes its window and ends. On Windows the console tells it by itself, and a signal would end it at once.
+// On these signals the program saves, closes its window and ends. On Windows the console informs it by itself, and a signal from
+// here would end it at once.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => platform !== 'win32' && program.kill(signal));
 const [code] = await once(program, 'exit');
 screen?.kill();

@@ -1,4 +1,4 @@
-// Proves the program: types, lint, unit tests, then the journeys through the real application.
+// Tests the program: types, lint, unit tests, then the journeys through the real application.
 import { execFile, spawn } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -10,7 +10,7 @@ const scratch = mkdtempSync(join(tmpdir(), 'davedu-test-'));
 let passed = 0;
 let failed = 0;
 let skipped = 0;
-/** Told once more at the end: whoever reads a long log begins there. */
+/** Printed again at the end, where people begin to read a long log. */
 const failures = [];
 /** Journeys that failed beside others and passed alone: each is a fault to find, in the journey or in the program. */
 const unsteady = [];
@@ -20,7 +20,7 @@ const run = (title, args, env = {}) => {
   const child = spawn(process.execPath, args, { cwd: root, stdio: 'inherit', env: { ...process.env, ...env } });
   return new Promise(done => child.on('close', code => done(code === 0)));
 };
-/** Runs beside other work, and is told in one piece when it has ended. */
+/** Runs a check at the same time as other work, and prints its output in one piece when it has ended. */
 const check = (title, args) =>
   new Promise(done => {
     execFile(process.execPath, args, { cwd: root, maxBuffer: Number.POSITIVE_INFINITY }, (error, output, errors) => {

@@ -1,4 +1,4 @@
-// What the journeys of the batch runner do alike: a project with pictures and a voice, and the panel as a user works it.
+// Shared steps for journeys of the batch runner: make a project with pictures and a voice, and use the batch panel.
 import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -12,7 +12,7 @@ import { filesBelow } from './kills/index.ts';
 export const POST = { method: 'POST', path: '/api/derodo/v1/videos' };
 export const PROJECT = { id: 'inn', name: '长安夜行录' };
 
-/** The video page's window, as a function that runs in it sees it. */
+/** The window of the video page, for functions that run in that page. */
 export interface VideoWindow {
   state: VideoPageState;
 }
@@ -90,7 +90,7 @@ export async function says(page: Frame, selector: string, text: string): Promise
   }
 }
 
-/** Presses a control once it can be pressed and no dialog is on its way out above it. */
+/** Clicks a control as soon as it is enabled and no closing dialog covers it. */
 export async function press(page: Frame, selector: string): Promise<void> {
   await page.waitForFunction(() => !document.querySelector('dialog[open].is-closing'));
   await page.locator(`${selector}:not(:disabled)`).click();
@@ -115,7 +115,7 @@ export async function uploadDocument(app: App, page: Frame, name: string, conten
   await ((await page.$('#batchFiles')) as ElementHandle<HTMLInputElement>).uploadFile(file);
 }
 
-/** Answers the question for the run's model, and gives the estimate that it has shown. */
+/** Chooses the model for a run in its dialog, and returns the cost estimate shown there. */
 export async function chooseModel(page: Frame, model: string, resolution: string, seconds: number): Promise<string> {
   await page.waitForSelector('#batchModelDialog[open]:not([inert])');
   await page.select('#batchModel', JSON.stringify([model, resolution]));
@@ -125,7 +125,7 @@ export async function chooseModel(page: Frame, model: string, resolution: string
   return estimate;
 }
 
-/** Keeps the two seconds of the shown shot from passing, however long a busy machine takes. Gives the function that ends this. */
+/** Stops the countdown of two seconds before the shown shot is sent. Returns a function that lets it go on. */
 export async function holdCountdown(page: Frame): Promise<() => Promise<unknown>> {
   await page.evaluate(() => {
     const now = performance.now();
@@ -134,7 +134,7 @@ export async function holdCountdown(page: Frame): Promise<() => Promise<unknown>
   return () => page.evaluate(() => Reflect.deleteProperty(performance, 'now'));
 }
 
-/** The same for one shot of a run: those before it are sent. */
+/** Stops the countdown for one shot of a run only. The shots before it are sent. */
 export async function holdShot(page: Frame, shot: number): Promise<() => Promise<unknown>> {
   await page.evaluate(name => {
     const { now } = Performance.prototype;
@@ -144,7 +144,7 @@ export async function holdShot(page: Frame, shot: number): Promise<() => Promise
   return () => page.evaluate(() => Reflect.deleteProperty(performance, 'now'));
 }
 
-/** While `away` lasts a shot of the run waits, for longer than it would be shown. */
+/** Checks that no shot is sent while the page is out of view: `away` hides it, `back` shows it again. */
 export async function staysAway(
   app: App,
   page: Frame,

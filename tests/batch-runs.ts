@@ -1,4 +1,4 @@
-// One long batch that a journey runs a few shots at a time, upsetting the program meanwhile, and what must hold afterwards.
+// A long batch for journeys that disturb the program. Each round runs the next few shots; `check` says what must hold after it.
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -23,10 +23,10 @@ const PER_ROUND = 2;
 export const BACKUP = 'rozudovu-1-5';
 const KEY = storedKeys.batch('demo', PROJECT.id);
 
-/** One long batch, of which every round runs the next few shots. */
+/** A long batch. Every round runs the next few of its shots. */
 export class Runs {
   page!: Frame;
-  /** Shots that the record had forgotten although the cloud had their orders. */
+  /** How many shots had no task id in the stored batch although the cloud had their orders. */
   forgotten = 0;
   private first = 1 - PER_ROUND;
 
@@ -39,7 +39,7 @@ export class Runs {
     await uploadDocument(app, this.page, '分镜.json', JSON.stringify(shots));
     await says(this.page, '#batchNotice', `导入 ${shots.length} 个分镜`);
     await this.page.select('#batchFallback', `${BACKUP} 480p`);
-    // A user takes longer than the browser needs to write a new batch to the disk.
+    // Wait until the browser has written the new batch to the disk. A user would not press start sooner than that.
     const onDisk = () => filesBelow(join(app.userData, 'browser')).filter(file => /Local ?Storage/.test(file));
     await app.until(() => onDisk().some(file => readFileSync(file).includes(Buffer.from(BACKUP, 'utf16le'))));
   }
@@ -73,7 +73,7 @@ export class Runs {
     return [...this.kills.app.cloud.inside.tasks.tasks.values()].filter(task => task.prompt.includes(`〔${number}〕`));
   }
 
-  /** Comes back after the page has ended. `record` is put in the place of what the browser has kept. */
+  /** Opens the batch again after the page has closed. `record` replaces the batch that the browser has stored. */
   async comeBack(record?: string): Promise<void> {
     const { app } = this.kills;
     const sent = orders(app).length;
@@ -90,7 +90,7 @@ export class Runs {
     const { page } = this;
     const offered = () => page.$eval('#batchStart', button => (button.matches(':enabled') ? (button.textContent ?? '') : ''));
     const isDone = async () => new RegExp(`· ${this.first + PER_ROUND - 1} 个完成$`).test(await textOf(page, '#batchSummary'));
-    // The range is among what a power cut may take back.
+    // A power cut may have undone the choice of the range.
     if (await page.$('#batchCount:enabled')) await chooseRange(page, this.first, PER_ROUND);
     await this.kills
       .until(async () => {
@@ -106,7 +106,7 @@ export class Runs {
       });
   }
 
-  /** One video for each shot, and the backup model only for what has failed. */
+  /** Checks that every shot has exactly one video, and that each failure was ordered at most once on the backup model. */
   check(when: string): void {
     const { app } = this.kills;
     for (let number = 1; number < this.first + PER_ROUND; number++) {

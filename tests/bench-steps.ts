@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { SAMPLE_PASSWORD } from '../cloud/account/accounts.ts';
 import type { Side } from './bench-windows.ts';
 
-/** Signs the sample account in, makes the projects, and waits for the workspace to be back. */
+/** Signs the sample account in, makes the projects, and waits until the workspace has reloaded. */
 export async function signInWithProjects(program: Side, projects: string[]): Promise<void> {
   await program.run(
     async (password, projects) => {
@@ -23,8 +23,8 @@ export async function signInWithProjects(program: Side, projects: string[]): Pro
 }
 
 /**
- * Runs in the workspace. The times from each keystroke to the end of its painting, shortest first. One that has to wait for other
- * work, such as a save, counts from when it was due.
+ * Runs in the workspace. Returns the time from each keystroke until it is painted, shortest first. If other work, such as a save,
+ * delays a keystroke, the delay counts too.
  */
 export async function typeInFrame(address: string, selector: string, count: number): Promise<number[]> {
   const frame = document.querySelector<HTMLIFrameElement>(`iframe[src="${address}"]`)!.contentWindow!;

@@ -1,7 +1,7 @@
 /**
- * Two windows that load the same pages and read the same bytes from one local https server: one belongs to the program, whose
- * requests take its whole road, the other is the same browser without the program. Neither is watched while it is measured: a
- * test driver would slow every request.
+ * Opens two windows that load the same pages and read the same bytes from one local https server. One belongs to the program, and
+ * its requests go through all of the program's layers. The other is the same browser without the program. Neither is driven by
+ * puppeteer, which would slow every request.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -22,11 +22,10 @@ import { buildFolder } from '../scripts/build-folder.mjs';
 
 const headless = process.env['DAVEDU_BENCH_SHOWN'] !== '1';
 
-/** An open window. */
 export interface Side {
   /** When its process was started, in milliseconds since 1970. */
   readonly startedAt: number;
-  /** The process that stands behind the page: the main process, or the browser. */
+  /** The main process; for the browser alone, the browser's process. */
   readonly process: ChildProcess;
   /** Runs a function in the page. */
   run<A extends unknown[], T>(work: (...args: A) => T | Promise<T>, ...args: A): Promise<T>;
@@ -35,11 +34,11 @@ export interface Side {
 
 export interface Track {
   /**
-   * Starts the program, and waits until its page has loaded. Its cloud is the local server, as the real one is reached; or the
-   * simulated one inside the program, so that a request pays for nothing but the program's own road.
+   * Starts the program and waits until its page has loaded. With `server`, its cloud is the local server, reached through the
+   * network like the real one. With `inside`, the simulated cloud runs in the program: only the program's own time is measured.
    */
   openProgram(cloud?: 'server' | 'inside', env?: NodeJS.ProcessEnv): Promise<Side>;
-  /** The same with the browser alone. */
+  /** Starts the browser alone and waits until its page has loaded. */
   openBare(): Promise<Side>;
   close(): Promise<void>;
 }
@@ -57,7 +56,7 @@ function* pieces(bytes: number) {
   for (let left = bytes; left > 0; left -= piece.length) yield left < piece.length ? piece.subarray(0, left) : piece;
 }
 
-/** Page files, a small reply for every path of the cloud, and as many bytes as `bytes` in the address says. */
+/** Serves the page files, a small reply for every path of the cloud, and as many bytes as the query's `bytes` asks for. */
 async function answer(request: Http2ServerRequest, reply: Http2ServerResponse): Promise<void> {
   const url = new URL(request.url, 'https://localhost');
   const bytes = Number(url.searchParams.get('bytes'));
@@ -81,7 +80,7 @@ async function answer(request: Http2ServerRequest, reply: Http2ServerResponse): 
   }
 }
 
-/** The page of a browser that has written the number of its debugging port into its profile. */
+/** Connects to the browser's page. The browser writes the number of its debugging port into its profile. */
 async function attach(
   profile: string,
   origin: string,
@@ -134,7 +133,7 @@ export async function openTrack(): Promise<Track> {
   const certificate = join(folder, 'server.pem');
   writeFileSync(certificate, identity.cert);
   const children = new Set<ChildProcess>();
-  // However a run ends, no window stays behind.
+  // Close all windows, however the run ends.
   process.on('exit', () => {
     for (const child of children) child.kill();
   });
@@ -150,7 +149,7 @@ export async function openTrack(): Promise<Track> {
       startedAt,
       process: child,
       async run(work, ...args) {
-        // The compiler marks named functions, also those that are sent into a page.
+        // The compiler wraps named functions in calls of `__name`, which doesn't exist in the page.
         const expression = `globalThis.__name ??= value => value; (${work})(...${JSON.stringify(args)})`;
         const { result, exceptionDetails } = (await page.send('Runtime.evaluate', {
           expression,
@@ -171,7 +170,7 @@ export async function openTrack(): Promise<Track> {
         rmSync(join(profile, 'DevToolsActivePort'), { force: true });
       },
     };
-    // Until the page is whole it may still be replaced, and a call with it.
+    // While the page is loading, the browser may still replace it. A call that is running in it then fails.
     while (!(await opened.run(() => location.protocol === 'https:' && document.readyState === 'complete').catch(() => false))) {
       await pause(20);
     }
@@ -183,7 +182,7 @@ export async function openTrack(): Promise<Track> {
       const userData = join(folder, `program-${cloud}`);
       const startedAt = Date.now();
       const child = spawn(process.execPath, [join(buildFolder, 'main.cjs'), `--user-data-dir=${userData}`], {
-        // The program ends when this channel does, however we end.
+        // The program ends when this channel closes, so it also ends when this process crashes.
         stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
         env: {
           ...process.env,

@@ -1,4 +1,4 @@
-// Runs the measurements in tests/bench: each file has a default export that takes the two sides and gives lines of the table.
+// Runs the measurements in tests/bench. Each file's default export can open windows through `track`, and returns result lines.
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -39,7 +39,7 @@ const lines: Line[] = [];
 let failed = false;
 try {
   for (const file of files.sort()) {
-    // Together they take long, so each is shown at once, and one that fails doesn't cost the others.
+    // All measurements together take long. So print each result at once, and go on when one measurement fails.
     try {
       const { default: measure } = (await import(pathToFileURL(join(folder, file)).href)) as { default: Measurement };
       const measured = await measure(track);

@@ -1,5 +1,5 @@
-// The video page's own code in a box: no window, but real storage, the simulated cloud and a clock that tests move. A page can
-// be killed at any moment when it touches the world outside, like a process that dies, and the next one finds what was stored.
+// Runs the video page's own code without a window, with a database in memory, the simulated cloud, and a clock that tests move.
+// A test can kill the page at any request or write. The next page then finds what was stored.
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { IDBFactory } from 'fake-indexeddb';
@@ -10,7 +10,7 @@ import type { Pace } from '../cloud/video/tasks.ts';
 import { type Client, client } from '../cloud/test-client.ts';
 import type { ReferenceImageItem } from '../app/ui/video/tasks/record.ts';
 
-// Every browser that shows the pages has it; Node.js 20 hasn't.
+// Node.js 20 doesn't have this function; the browsers that show the pages do.
 (Promise as { withResolvers?: unknown }).withResolvers ??= <T>() => {
   let resolve!: (value: T | PromiseLike<T>) => void;
   let reject!: (reason?: unknown) => void;
@@ -76,7 +76,7 @@ interface PageModules {
 
 const dom = new JSDOM();
 
-/** What a page may touch; each name hides the real one from the page's code. */
+/** The globals that the page's code gets. Each one hides Node's own global of the same name. */
 type Box = Record<string, unknown>;
 let compiled: Promise<(box: Box) => PageModules> | undefined;
 
@@ -97,7 +97,7 @@ async function compile() {
     logLevel: 'error',
   });
   const code = `${outputFiles[0]!.text}\nreturn boxed;`;
-  // What the document's elements are made of.
+  // The DOM classes that the page's code names, such as HTMLElement.
   const kinds = Object.getOwnPropertyNames(dom.window).filter(name => /^[A-Z]\w+$/.test(name) && !(name in globalThis));
   const known = Object.fromEntries(kinds.filter(name => code.includes(name)).map(name => [name, Reflect.get(dom.window, name)]));
   return (box: Box) => {
@@ -106,7 +106,7 @@ async function compile() {
   };
 }
 
-/** Time stands still until a test lets it pass. */
+/** A clock with timers. It moves only when a test lets time pass. */
 class Time {
   now = Date.UTC(2026, 0, 5, 8);
   private next = 1;
@@ -142,11 +142,12 @@ export interface Page extends PageModules {
   diskFull: boolean;
   window: Record<string, unknown>;
   document: Document;
-  /** Lets time pass and everything happen that is due. Ends at once when the page dies. */
+  /** Lets time pass and runs everything that is due. Returns at once when the page is killed. */
   pass(ms: number): Promise<void>;
   /**
-   * Kills the page when it touches the world outside for the n-th time from now: before a request leaves, before its reply
-   * arrives, while a write is under way, or when it has reached the disk. In between, a dead process leaves nothing behind.
+   * Kills the page at its n-th contact with the cloud or the disk from now on. Contacts are: before a request leaves, before its
+   * reply arrives, while a write is under way, and after it has reached the disk. Kills between two contacts would leave the same
+   * data behind, so they need no tests.
    */
   dieIn(touches: number, options?: { loseWrites?: boolean }): void;
 }
@@ -154,11 +155,11 @@ export interface Page extends PageModules {
 export interface World {
   cloud: SimulatedCloud;
   person: Client;
-  /** `now` may be moved: the machine has slept. */
+  /** A test may set `now` ahead, as if the computer had been asleep. */
   time: Time;
   /** Starts a page as the program does, for the person who is signed in. */
   open(): Promise<Page>;
-  /** In the browser's session; the pages that are open don't know of it yet. */
+  /** Signs in to the browser's session. Pages that are already open aren't told. */
   signIn(username?: string): Promise<void>;
 }
 
@@ -220,7 +221,7 @@ export async function createWorld(
         const { signal } = request;
         const aborted = new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
         const reply = await Promise.race([person.fetch(request), aborted]);
-        // The body, too, is there before anybody can be killed between the two.
+        // Read the whole body first, so that the page can't be killed between the start of the reply and its body.
         const whole = new Response(await reply.arrayBuffer(), { status: reply.status, headers: reply.headers });
         touch();
         return dead ? await never() : whole;
@@ -259,7 +260,7 @@ export async function createWorld(
       },
     };
 
-    /** Only what the pages ask of it: a lock at once or not at all. */
+    /** The part of the browser's locks that the pages use: a page gets a lock at once or not at all. */
     const locks = {
       async request(name: string, _options: object, work: (lock: object | null) => unknown) {
         if (locked.has(name)) return work(null);
@@ -307,7 +308,7 @@ export async function createWorld(
       },
     };
 
-    /** Nothing more happens unless time passes. Replies are delayed with the cloud's clock, never with a real timer. */
+    /** Waits until nothing more happens unless time passes. The cloud delays its replies with the same clock. */
     const quiet = async () => {
       for (let calm = 0; calm < 4 && !dead; ) {
         await immediate();

@@ -1,4 +1,4 @@
-// What the journeys of the canvas do and look at again and again.
+// Steps and checks that several journeys of the canvas share.
 import type { Frame } from 'puppeteer-core';
 import { databases } from '../app/rules/databases.ts';
 import type { CanvasBoard, Point } from '../app/ui/canvas/board/document.ts';
@@ -29,7 +29,7 @@ export const storedBoards = (page: Frame): Promise<CanvasBoard[]> =>
     return records.map(record => record.document);
   }, databases.creativeCanvas.name);
 
-/** The open board as it is stored, once its last change is. */
+/** Waits until the open board is saved, and returns it as it is stored. */
 export async function storedBoard(page: Frame): Promise<CanvasBoard> {
   await saved(page);
   const address = await page.evaluate(() => location.hash);
@@ -38,7 +38,7 @@ export async function storedBoard(page: Frame): Promise<CanvasBoard> {
   return board;
 }
 
-/** The middle of an element in the window, once it has come to rest. */
+/** Waits until new cards have stopped moving, and returns the middle of an element in the window. */
 export async function middleOf(page: Frame, selector: string): Promise<Point> {
   await page.waitForFunction(() => !document.querySelector('.node-enter'));
   const box = await (await page.waitForSelector(selector))?.boundingBox();

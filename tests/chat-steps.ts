@@ -23,7 +23,7 @@ export async function openChatAt(app: App, address: string): Promise<Frame> {
   return page;
 }
 
-/** The open conversation knows its model, so the next request to the cloud is the user's own. */
+/** Waits until the conversation has loaded its model. After that, the page sends requests only when the user does something. */
 export const ready = (page: Frame): Promise<unknown> => page.waitForSelector('#chatModel:not([aria-label$="：选择模型"])');
 
 export const replies = (page: Frame): Promise<string[]> =>

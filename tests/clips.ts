@@ -1,5 +1,5 @@
-// Clips that say in every frame which frame of which clip they are, and a reader that finds it again in an exported episode.
-// FFmpeg does both, so nothing of the program's own code judges its result.
+// Makes clips with the clip's and the frame's number drawn into every frame, and reads these numbers from an exported episode.
+// FFmpeg does both, so the checks don't rely on the program's own code.
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -7,7 +7,7 @@ import ffmpeg from '@ffmpeg-installer/ffmpeg';
 import ffprobe from '@ffprobe-installer/ffprobe';
 import type { Frame } from 'puppeteer-core';
 
-/** Pictures are drawn and read at this size. The counter is a row of black and white cells, clear of watermark and captions. */
+/** Frames are drawn and read at this size. The counter is a row of black and white cells that no watermark or caption covers. */
 const WIDTH = 160;
 const HEIGHT = 90;
 const COUNTER = { top: 24, bottom: 42, cells: 16 };
@@ -23,9 +23,9 @@ export interface ClipOptions {
   seconds: number;
   /** Hertz; without a tone the clip has no sound track. */
   tone?: number;
-  /** How much the tone rises in a second: its pitch then tells the clip's time. */
+  /** By how many hertz the tone rises each second, so that its pitch tells the time in the clip. */
   rise?: number;
-  /** Of everything but the counter. */
+  /** The colour around the counter. */
   colour?: Colour;
   size?: string;
   fps?: number;
@@ -49,7 +49,7 @@ function drawFrame(code: number, colour: Colour): Buffer {
   return frame;
 }
 
-/** An H.264 MP4 with AAC, 320 × 180 at 24 frames a second unless said. */
+/** Makes an H.264 MP4 with AAC; by default 320 × 180 at 24 frames a second. */
 export function makeClip(
   path: string,
   { id, seconds, tone, rise = 0, colour = [70, 110, 170], size = '320x180', fps = 24, form = '', turned }: ClipOptions,
@@ -91,7 +91,7 @@ interface Stretch {
   end: number;
   first: number;
   last: number;
-  /** How many different frames of the clip it shows, and the longest time that one of them stands. */
+  /** How many different frames of the clip are shown, and how many seconds one of them stays at most. */
   distinct: number;
   longestStill: number;
 }
@@ -155,7 +155,7 @@ function amplitude(samples: Float32Array, hertz: number): number {
   return (2 * Math.hypot(real, imaginary)) / samples.length;
 }
 
-/** What a player would show and sound. The counter can be read where the picture fills the frame. */
+/** Reads an episode's picture and sound as a player would play them. Counters can be read where the picture fills the frame. */
 export function inspectEpisode(path: string, fps = 24) {
   const probed = execFileSync(ffprobe.path, ['-v', 'error', '-show_streams', '-show_format', '-of', 'json', path], {
     encoding: 'utf8',
@@ -169,7 +169,7 @@ export function inspectEpisode(path: string, fps = 24) {
   const frames = Array.from({ length: pixels.length / size }, (_, n) =>
     seeFrame(pixels.subarray(n * size, (n + 1) * size), n / fps),
   );
-  // Every sample at its time, as the picture's frames are: gaps and a late start are silence.
+  // Keep every sample at its own time: gaps and a late start become silence.
   const timed = `-vn -af aresample=async=1:first_pts=0 -ac 1 -ar ${SOUND_RATE} -f f32le -`;
   const sound = audio ? run(['-i', path, ...timed.split(' ')]) : [];
   const samples = new Float32Array(Uint8Array.from(sound).buffer);
@@ -185,7 +185,7 @@ export function inspectEpisode(path: string, fps = 24) {
     soundSeconds: samples.length / SOUND_RATE,
     /** How loud a tone is in the tenth of a second around a time. A clip's own tone has 0.125. */
     toneAt: (time: number, hertz: number, width?: number) => amplitude(around(time, width), hertz),
-    /** The loudest frequency between two, in steps of 5 Hz. The quicker a tone rises, the less of it may be looked at. */
+    /** The loudest frequency between two limits, in steps of 5 Hz. The faster a tone rises, the smaller `width` must be. */
     pitchAt(time: number, lowest: number, highest: number, width?: number): number {
       const steps = Array.from({ length: (highest - lowest) / 5 }, (_, step) => lowest + step * 5);
       const levels = steps.map(hertz => amplitude(around(time, width), hertz));
@@ -209,7 +209,7 @@ export async function pickOwnFolder(page: Frame): Promise<void> {
   });
 }
 
-/** Copies all that lies in that folder to the disk. Gives the paths, "folder/" and "folder/file", sorted. */
+/** Copies everything from the folder of `pickOwnFolder` to the disk. Returns the paths, "folder/" and "folder/file", sorted. */
 export async function copyPickedFolder(page: Frame, to: string): Promise<string[]> {
   const found = await page.evaluate(async () => {
     const entries: [string, string][] = [];

@@ -20,7 +20,7 @@ async function assertNoMarkup(page: Frame): Promise<void> {
   assert.equal(await page.$('#injected'), null, 'an outside text became an element');
 }
 
-/** Waits until a text with markup stands in the element to the letter. */
+/** Waits until the element shows the text with its markup as plain characters. */
 export async function showsAsText(page: Frame, selector: string): Promise<void> {
   await shows(page, selector, MARKUP);
   await assertNoMarkup(page);

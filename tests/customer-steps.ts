@@ -1,8 +1,8 @@
-// What somebody at the screen can do, and nothing else: press what can be seen and reached, type, and choose files.
+// Steps limited to what a user at the screen can do: click controls that are visible and not covered, type, and choose files.
 import type { ElementHandle, Frame } from 'puppeteer-core';
 import type { App } from './harness.ts';
 
-/** Finds the control with these words, or this name, once it is enabled, at rest and behind nothing. */
+/** Waits for a control with this text or name that is enabled, doesn't move, and isn't covered by anything. */
 async function findControl(page: Frame, words: string, within: string) {
   const found = await page
     .waitForFunction(
@@ -13,7 +13,7 @@ async function findControl(page: Frame, words: string, within: string) {
           .filter(control => control.checkVisibility({ visibilityProperty: true }))
           .sort((one, other) => textOf(one).length - textOf(other).length);
         const closest = named.find(control => [control.ariaLabel, textOf(control)].includes(words)) ?? named[0];
-        // Several may say the same, of which a dialog covers all but its own.
+        // Several controls may have the same text. If a dialog is open, only those in the dialog can be clicked.
         for (const control of named.filter(one => closest && textOf(one) === textOf(closest) && !one.matches(':disabled'))) {
           control.scrollIntoView({ block: 'nearest' });
           const before = JSON.stringify(control.getBoundingClientRect());
@@ -38,18 +38,18 @@ export function customerSteps(app: App) {
   const { keyboard } = app.page;
   async function press(page: Frame, words: string, within = 'body'): Promise<void> {
     const control = await findControl(page, words, within);
-    // The workspace's own dialogs cover its pages, also while they fade.
+    // The workspace's own dialogs cover its pages, even while they fade out.
     if (page !== app.page.mainFrame()) await app.page.waitForFunction(() => !document.querySelector('dialog[open]'));
     await control?.click();
   }
   return {
     press,
-    /** Types at the caret; a key by its name. */
+    /** Types texts at the caret. The name of a key, such as Tab, presses that key. */
     async type(...texts: string[]): Promise<void> {
       for (const text of texts)
         await (/^(?:Tab|Enter|Escape|ArrowDown)$/.test(text) ? keyboard.press(text as 'Tab') : keyboard.sendCharacter(text));
     },
-    /** Presses what opens a file chooser, and chooses these. */
+    /** Clicks the control that opens a file chooser, and chooses the files. */
     async choose(page: Frame, words: string, ...files: string[]): Promise<void> {
       const [chooser] = await Promise.all([app.page.waitForFileChooser(), press(page, words)]);
       await chooser.accept(files);

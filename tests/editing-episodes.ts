@@ -1,4 +1,4 @@
-// The shortest way to episodes that can be exported: one clip each, named by its episode, and nothing that needs an analysis.
+// Makes episodes for export in as few steps as possible: one clip each, named after its episode, and every analysis switched off.
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
@@ -26,7 +26,7 @@ export async function planEpisodes(app: App, page: Frame, clips: Omit<ClipOption
   return paths;
 }
 
-/** Starts the export, lets `meanwhile` act, and gives the badge and the message that the export ends with. */
+/** Runs the export, and `meanwhile` during it. Returns the badge and the message that are shown at the end. */
 export async function runExport(page: Frame, meanwhile?: () => Promise<unknown>): Promise<[badge: string, message: string]> {
   const { click, shows, text } = editingSteps(page);
   await click('#autoEditRun');
@@ -44,7 +44,7 @@ export async function exportEpisodes(page: Frame, to: string): Promise<string> {
   return join(to, /剪辑_[\w-]+/.exec(message)![0]);
 }
 
-/** A machine that stalls spoils one recording; a fault of the program spoils them all. */
+/** A slow machine can spoil one recording, so others are tried. A fault in the program spoils all of them. */
 const RECORDINGS = 3;
 export class BadTiming extends Error {}
 

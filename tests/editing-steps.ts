@@ -42,7 +42,7 @@ export function editingSteps(page: Frame) {
       await pick('autoEditFiles', ...paths);
       return shows('#autoEditMessage', '已追加');
     },
-    /** Stands on the picture at a project time. */
+    /** Moves the playhead to this time of the project. */
     async seek(seconds: number): Promise<void> {
       await set('#autoEditTimelineSeek', seconds);
       await page.waitForSelector('#autoEditSplitAtCursor:enabled');

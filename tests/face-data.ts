@@ -7,7 +7,7 @@ const folder = process.env['DAVEDU_FACE_DATA'] ?? '';
 export const frontalPortrait = join(folder, 'astronaut.png');
 export const turnedHead = join(folder, 'camera.png');
 
-/** Empty when all is there. */
+/** What is missing; empty if everything is there. */
 export const lacksFaceData =
   faceModel() && [frontalPortrait, turnedHead].every(existsSync)
     ? ''

@@ -1,6 +1,6 @@
-// Loaded into the program before its own code: while the file that DAVEDU_TEST_FAULTS names exists, every twentieth change of the
-// media library meets a full disk or a folder that may not be written. If that file names a folder, it is this folder's disk that
-// fails: it answers every question after 20 seconds.
+// Loaded into the program before its own code. While the file that DAVEDU_TEST_FAULTS names exists, about one in twenty changes
+// of the media library fails, as on a full disk or in a folder without write permission. If that file contains the path of a
+// folder, every access to this folder takes 20 seconds longer instead.
 import { existsSync, readFileSync } from 'node:fs';
 import disk from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';

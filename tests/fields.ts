@@ -1,6 +1,6 @@
 import type { Frame, Page } from 'puppeteer-core';
 
-/** Puts a whole text into a field as pasting does, in one step: nothing can redraw the field half-way. */
+/** Sets the whole text of a field in one step, as pasting does. A redraw could interrupt typing. */
 export async function enter(page: Frame | Page, selector: string, text: string, events = ['input']): Promise<void> {
   const type = (selector: string, value: string, events: string[]) => {
     const field = [...document.querySelectorAll(selector)].find(one => !one.matches(':disabled'));
@@ -12,6 +12,6 @@ export async function enter(page: Frame | Page, selector: string, text: string, 
   await page.waitForFunction(type, { polling: 30 }, selector, text, events);
 }
 
-/** The same, and leaves the field: some take a text only then. */
+/** Like `enter`, and then leaves the field: some fields accept their text only then. */
 export const enterAndLeave = (page: Frame | Page, selector: string, text: string): Promise<void> =>
   enter(page, selector, text, ['input', 'change']);

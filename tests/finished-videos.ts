@@ -1,4 +1,4 @@
-// Finished videos in the simulated cloud, and what journeys about them do again and again.
+// Finished videos in the simulated cloud, and the steps that journeys about them share.
 import { createHash, randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -34,7 +34,7 @@ export function addVideos(
 
 export const hashOf = (file: string): string => createHash('sha256').update(readFileSync(file)).digest('hex');
 
-/** Of what the cloud holds, past everything on this computer. */
+/** The hash of the cloud's own file, read directly and not through the program. */
 export const cloudHash = async ({ inside }: SimulatedCloud, task: VideoTask, upscale = task.upscale): Promise<string> =>
   (await inside.deliveries.file(task, upscale)).sha256;
 
@@ -44,7 +44,7 @@ export const filesIn = (folder: string): string[] =>
 export const holdsFile = (folder: string, hash: string): boolean =>
   filesIn(folder).some(name => hashOf(join(folder, name)) === hash);
 
-/** A folder that the user chooses whenever he is asked where downloads go. */
+/** Makes a folder, and chooses it whenever the program asks where downloads go. */
 export function downloadFolder(app: App): string {
   const folder = join(app.home, '成片');
   mkdirSync(folder);
@@ -60,7 +60,7 @@ export async function openProject(app: App): Promise<Frame> {
   return page;
 }
 
-/** The page as it is where there are no projects: every task is listed, and none is saved by itself. */
+/** Shows the page as in a program without projects: it lists every task and saves none automatically. */
 export const turnProjectsOff = (page: Frame): Promise<void> =>
   page.evaluate(() => {
     Object.defineProperty(window, 'DaveduProjects', {
@@ -69,7 +69,7 @@ export const turnProjectsOff = (page: Frame): Promise<void> =>
     window.DaveduProjectTasks?.render();
   });
 
-/** Without aiming: a dialog may still be arriving. */
+/** Clicks without the mouse, because a dialog may still be moving into place. */
 export async function press(page: Frame, selector: string): Promise<void> {
   await page.waitForSelector(selector);
   await page.$eval(selector, control => (control as HTMLElement).click());

@@ -1,5 +1,5 @@
 // Stand-ins for the system's own programs (choosers, message boxes, the browser), so that a test can answer them and see what
-// was opened. They lie first on the program's path; the program itself knows nothing of them.
+// was opened. They come first in the program's PATH, so it starts them instead of the real ones.
 import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
@@ -15,8 +15,8 @@ export interface Asked {
 export interface Desktop {
   readonly path: string;
   /**
-   * Answers the next dialogs whose title or text contains `about`: with the path that the user chooses, or the button he presses.
-   * An empty answer closes the dialog. Dialogs that nobody answers are closed.
+   * Answers the next dialogs whose title or text contains `about`, with the path to choose or the button to press.
+   * An empty answer closes the dialog. Dialogs without an answer are closed too.
    */
   answer(about: string, answer: string): void;
   /** Every dialog so far. */
@@ -40,7 +40,7 @@ if (!found || !found.answer) process.exit(1);
 process.stdout.write(found.answer + '\\n');
 `;
 
-/** Nobody asks for these: the browser's links to the workspace, one call for each size of its icon, and the computer kept awake. */
+/** Programs whose calls no test looks at. They add the workspace's links and icons, and keep the computer awake. */
 const IDLE = ['xdg-icon-resource', 'xdg-desktop-menu', 'systemd-inhibit'];
 
 export function fakeDesktop(folder: string): Desktop {

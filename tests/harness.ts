@@ -17,7 +17,7 @@ import { type Desktop, fakeDesktop } from './harness-desktop.ts';
 import { partsOf } from './installed-program.ts';
 
 export const cloudOrigin = 'https://cloud.davedu.example';
-/** Waiting ends as soon as it can, so only a real failure pays for patience with a busy machine. */
+/** Long enough for a busy machine. Waits end as soon as their condition holds, so only real failures take this long. */
 export const PATIENCE_MS = 120_000;
 
 export interface AppOptions {
@@ -27,20 +27,20 @@ export interface AppOptions {
   env?: Record<string, string>;
   /** Changes to the simulated cloud; by default it is quick and its clips are tiny. */
   cloud?: Parameters<typeof createCloud>[0];
-  /** Runs the program from this folder, in which it lies as an installer would put it; see installed-program.ts. */
+  /** Runs the program from this folder, which is arranged as an installer leaves it; see installed-program.ts. */
   installed?: string;
-  /** Waits until the workspace stands; false for starts that are meant to fail. */
+  /** Whether to wait until the workspace has loaded. Set it to false for starts that are meant to fail. */
   open?: boolean;
   /** Files that are loaded into the main process before its own code. */
   preload?: string[];
-  /** Stands between the program and the cloud. */
+  /** Answers the program's requests in place of the cloud, and may pass them on to it. */
   between?(request: Request, cloud: Fetch): Promise<Response>;
 }
 
 export interface App {
   /** The simulated cloud: `arm` a scenario, read the `log`, look `inside`. */
   readonly cloud: SimulatedCloud;
-  /** Cuts the program off from the cloud, and joins them again. */
+  /** While true, no request of the program reaches the cloud. */
   unreachable: boolean;
   /** The workspace host page. */
   readonly page: Page;
@@ -53,13 +53,13 @@ export interface App {
   readonly process: ChildProcess;
   /** What the program wrote to its terminal. */
   readonly output: string;
-  /** Errors that no page caught, and page files that aren't there: no journey may meet one. */
+  /** Errors that no page caught, and page files that are missing. A journey fails when there are any. */
   readonly faults: string[];
   /** Opens a page of the workspace, as a click on the rail would, and gives its frame. */
   open(route: RouteKey | string): Promise<Frame>;
   /** The frame of a page that is already there. */
   frame(route: RouteKey | string): Promise<Frame>;
-  /** Loads the workspace anew, as a page that asks for it. (The window refuses puppeteer's own reload: nobody asked its user.) */
+  /** Reloads the workspace from inside the page. The window refuses puppeteer's own reload, which it takes for closing. */
   reload(): Promise<void>;
   signIn(username: string): Promise<void>;
   signOut(): Promise<void>;
@@ -69,7 +69,7 @@ export interface App {
   chooseInMenu(...labels: string[]): Promise<void>;
   /** Waits until something is true that no page shows. */
   until(holds: () => boolean | Promise<boolean>): Promise<void>;
-  /** Takes hold of the workspace page again after its process has ended. */
+  /** Connects to the workspace page again after its process has ended. */
   reattach(): Promise<void>;
   /** Resolves when the program has ended by itself. */
   ended(): Promise<void>;
@@ -79,7 +79,7 @@ export interface App {
   kill(): Promise<void>;
   /** Starts again with the same folders and the same cloud. */
   start(options?: { open?: boolean }): Promise<void>;
-  /** A second start beside this one; resolves with what it said: "second" when it gave way. */
+  /** Starts the program again while it is running. Resolves with what the new start reports: "second" when it left at once. */
   startAgain(): Promise<string>;
   close(): Promise<void>;
 }
@@ -91,10 +91,10 @@ export interface PageReply {
   body: any;
 }
 
-/** The compiler marks named functions with this, also those that a test sends into a page. */
+/** The compiler wraps named functions in calls of `__name`. Tests send such functions into pages, where it doesn't exist. */
 export const HELPER = 'globalThis.__name ??= value => value';
 
-/** The page that shows the workspace. The window may just be on its way from one page to the next. */
+/** Finds the page that shows the workspace. Waits for it, because the window may be changing from one page to the next. */
 export async function workspacePage(browser: Browser, origin: string): Promise<Page> {
   const isWorkspace = (one: Target) => one.type() === 'page' && one.url().startsWith(origin);
   const page = await (await browser.waitForTarget(isWorkspace, { timeout: PATIENCE_MS })).page();
@@ -102,13 +102,13 @@ export async function workspacePage(browser: Browser, origin: string): Promise<P
   return page;
 }
 
-/** A click aims at a place, and would miss what still moves, isn't enabled yet, or lies under a dialog on its way out. */
+/** Puppeteer clicks at a position. So first wait until the element is enabled, has stopped moving, and isn't covered. */
 const clickAtOnce = ElementHandle.prototype.click;
 ElementHandle.prototype.click = async function (options) {
   await this.evaluate(async target => {
     if (!(target instanceof Element)) return;
     target.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
-    // What never rests, such as a sign of running work, is clicked where it is.
+    // An element that never stops moving, such as a progress sign, is clicked where it is after 60 tries.
     for (let before = '', tries = 60; tries && target.isConnected; tries--) {
       await new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)));
       const box = target.getBoundingClientRect();
@@ -122,7 +122,7 @@ ElementHandle.prototype.click = async function (options) {
   await clickAtOnce.call(this, options);
 };
 
-/** A browser profile that has been through its first start, which takes longest, and through nothing else. */
+/** A browser profile that has been started once and never used. Its copies save journeys the first start, which takes longest. */
 let preparedProfile: Promise<string> | undefined;
 
 export async function startApp(options: AppOptions = {}): Promise<App> {
@@ -192,7 +192,7 @@ async function startWith(profile: string, options: AppOptions): Promise<App> {
     one.exitCode !== null || one.signalCode !== null
       ? Promise.resolve()
       : new Promise<void>(done => one.once('exit', () => done()));
-  /** What the program says of itself; "ended" when it ends without a word. */
+  /** Resolves with the state that the program reports, or with "ended" when it ends without a report. */
   const said = (one: ChildProcess) =>
     new Promise<string>((resolve, reject) => {
       const late = setTimeout(() => reject(new Error(`The program did not open in time.\n${output}`)), PATIENCE_MS);
@@ -207,7 +207,7 @@ async function startWith(profile: string, options: AppOptions): Promise<App> {
   const attach = async () => {
     const [port, path] = readFileSync(join(userData, 'browser/DevToolsActivePort'), 'utf8').split('\n');
     const browserWSEndpoint = `ws://127.0.0.1:${port}${path}`;
-    // Every wait has its own end, and a busy machine may take long to answer.
+    // No limit for a single call: a busy machine may answer late, and every wait has its own limit.
     browser = await puppeteer.connect({ browserWSEndpoint, defaultViewport: null, protocolTimeout: 0 });
     page = await workspacePage(browser, cloudOrigin);
     page.setDefaultTimeout(PATIENCE_MS);
@@ -291,8 +291,8 @@ async function startWith(profile: string, options: AppOptions): Promise<App> {
     async signIn(username) {
       const { status, body } = await app.request('POST', '/auth/login', { username, password: SAMPLE_PASSWORD });
       if (status !== 200) throw new Error(`Signing in as ${username} failed: ${JSON.stringify(body)}`);
-      // The page reloads itself: a reload from outside looks to the program like somebody closing the window.
-      // It forgets its address, as it does when a user signs out: that would name a project of the account before.
+      // The page reloads itself, because the program takes a reload from outside for closing the window. First it drops its
+      // address, as it does when a user signs out: the address may name a project of the previous account.
       await app.page.evaluate(() => history.replaceState(null, '', '/'));
       await Promise.all([app.page.waitForNavigation(), app.page.evaluate(() => location.reload())]);
     },
@@ -332,7 +332,7 @@ async function startWith(profile: string, options: AppOptions): Promise<App> {
     },
     async kill() {
       child.kill('SIGKILL');
-      // By itself the browser would still bring everything to the disk.
+      // Kill the browser, too. Left alone, it would still write everything to the disk.
       try {
         const lock = readlinkSync(join(userData, 'browser/SingletonLock'), { encoding: 'utf8' });
         process.kill(-Number(lock.split('-').at(-1)), 'SIGKILL');

@@ -1,4 +1,4 @@
-// What the journeys of the image page do and look at again and again.
+// Steps and checks that several journeys of the image page share.
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';

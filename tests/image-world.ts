@@ -9,7 +9,7 @@ import { createStudioBridge } from '../app/ui/image/studio-bridge.ts';
 
 export const CREATE = { method: 'POST', path: '/api/image-generation/jobs' };
 
-/** Lets time pass; the database works meanwhile. */
+/** Lets time pass, and lets the database do its work in between. */
 export async function pass(ms = 0): Promise<void> {
   for (let left = ms; left >= 0; left -= 1000) {
     await vi.advanceTimersByTimeAsync(Math.min(left, 1000));
@@ -31,7 +31,7 @@ export async function startWorld(account = 'demo') {
   Object.assign(navigator, { locks: { request } });
   const cloud = createCloud();
   const person = await client(cloud, account);
-  // The document's signals are not those that a request takes.
+  // Leave out the signal: the test document's signals are of another class than the one that Node's requests accept.
   vi.stubGlobal('fetch', (path: string, { signal: _, ...init }: RequestInit = {}) => person.fetch(path, init));
   onTestFinished(() => {
     vi.useRealTimers();
@@ -40,7 +40,7 @@ export async function startWorld(account = 'demo') {
   });
   const place = { projectId: 'inn' };
 
-  /** One more page over the same stores. */
+  /** Opens another page that uses the same storage. */
   async function open({ embedded = false } = {}) {
     const projects = {
       enabled: true as const,

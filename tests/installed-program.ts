@@ -1,4 +1,4 @@
-// A program that lies in its folder as an installer would put it, and installers that change its version.
+// Makes a program folder as an installer would leave it, and installers that change its version.
 import { randomBytes } from 'node:crypto';
 import { copyFileSync, cpSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -14,7 +14,7 @@ export const partsOf = (folder: string) => ({
 });
 
 const versionFile = (folder: string) => join(partsOf(folder).resources, 'package.json');
-/** The versions that were ever installed over the first. */
+/** The versions that were installed over the first one, in order. */
 export const installations = (folder: string): string[] =>
   readFileSync(join(folder, 'installations'), 'utf8').split('\n').filter(Boolean);
 
@@ -29,7 +29,7 @@ export function installProgram(folder: string, version: string): void {
   writeFileSync(join(folder, 'installations'), '');
 }
 
-/** Obeys the command line of the real one, and takes as much room as there is padding. */
+/** Accepts the command line of the real installer. `padding` makes it larger. */
 export function makeInstaller(version: string, { exitCode = 0, padding = randomBytes(1 << 20) } = {}): Buffer {
   const script = `#!/bin/sh
 [ "$1 $2" = "/S --updated" ] || exit 9
@@ -42,7 +42,7 @@ exit 0
   return Buffer.concat([Buffer.from(script), padding]);
 }
 
-/** Signs an installer and lays it where the cloud serves it. */
+/** Signs an installer and puts it where the cloud serves it. */
 export function releaseInstaller(
   folder: string,
   origin: string,

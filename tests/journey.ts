@@ -17,11 +17,11 @@ export interface Traveller {
 
 export interface Journey {
   title: string;
-  /** Repetitions when nobody asks for a number; most journeys have none. */
+  /** How often to repeat without `--times`. Most journeys run once. */
   rounds?: number;
-  /** What this machine lacks for it; the journey then counts as skipped. */
+  /** What the journey needs and this machine lacks. The journey then counts as skipped. */
   lacks?: string;
-  /** Judges what was recorded in real time: it runs when all others have ended, with the machine to itself. */
+  /** Runs after all others, with the machine to itself, because it checks what is recorded in real time. */
   alone?: true;
   run(traveller: Traveller): Promise<void>;
 }
@@ -31,7 +31,7 @@ const names = readdirSync(folder)
   .filter(file => file.endsWith('.ts'))
   .map(file => file.slice(0, -3))
   .sort();
-/** Only ends what hangs. */
+/** Ends journeys that hang. */
 const LIMIT_MS = 900_000;
 
 async function run(name: string, times: number | undefined, shared: boolean): Promise<'passed' | 'failed' | 'skipped' | 'later'> {
@@ -101,7 +101,7 @@ if (unknown.length) throw new Error(`No journey is called ${unknown.join(', ')}.
 
 const counts = { passed: 0, failed: 0, skipped: 0 };
 const failures: { name: string; told: string; error: string }[] = [];
-/** Those that take longest begin first: no lane shall go on alone when the others have ended. */
+/** These take longest, so they begin first. Otherwise one of them would still run when all others have ended. */
 const LONG = /^(overnight|disk-faults|history|images|saved|downloads|update-restart|page-update)$|-once$/;
 const next = wanted.toSorted((a, b) => (all ? Number(LONG.test(b)) - Number(LONG.test(a)) : 0));
 const later: string[] = [];
@@ -122,7 +122,7 @@ function passesAlone(name: string): boolean {
   const again = [...process.execArgv, process.argv[1]!, name, ...(times === undefined ? [] : ['--times', String(times)])];
   return spawnSync(process.execPath, again, { stdio: 'inherit', env: { ...process.env, JOURNEY_REPORT: '' } }).status === 0;
 }
-// More than a few are no chance.
+// With many failures the reason is hardly chance, so none is played again.
 const unsteady = all && failures.length <= 8 ? failures.filter(({ name }) => passesAlone(name)) : [];
 for (const { name, error } of unsteady)
   console.log(`\n~ unsteady: ${name} passed only when it was played alone. Before: ${error}`);

@@ -1,4 +1,4 @@
-/** The little that the tests use of it. */
+/** The part of jsdom that the tests use. */
 declare module 'jsdom' {
   export class JSDOM {
     constructor(html?: string, options?: { url?: string });

@@ -1,5 +1,5 @@
-// Starts the program as users get it: no test switch reaches it, so it is driven from outside. Its configured cloud is a real https
-// server on this machine, and the browser that it finds is a stand-in which adds a port for puppeteer.
+// Starts the program as users get it. That build ignores all test switches, so it is driven from outside: its cloud is a real
+// https server on this machine, and the browser that it finds is a stand-in that adds a port for puppeteer.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { chmodSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
@@ -103,7 +103,7 @@ export function packagedApp(program: string, folder: string, cloud: { origin: st
       browser = await puppeteer.connect({ browserWSEndpoint: `ws://127.0.0.1:${port}${path}`, defaultViewport: null });
       page = await workspacePage(browser, cloud.origin);
       await page.evaluateOnNewDocument(HELPER);
-      // Should the page be leaving, the next one has it.
+      // This fails if the page is just being replaced. The next page gets the helper by the line above.
       await page.evaluate(HELPER).catch(() => {});
     },
     async quit() {

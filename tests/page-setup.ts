@@ -1,4 +1,4 @@
-// What a page finds in the browser and the simulated document lacks.
+// Adds what pages find in a browser but the simulated document lacks.
 import 'fake-indexeddb/auto';
 import { afterAll } from 'vitest';
 
@@ -8,7 +8,7 @@ afterAll(async () => {
   for (const ms of [50, 0]) await new Promise(done => later(done, ms));
 });
 
-// The simulated Blob can't be read. Native replies carry native ones, which can.
+// The simulated Blob has no functions for reading. The native blobs of native replies have them.
 const read = (blob: Blob): Promise<ArrayBuffer> =>
   new Promise((resolve, reject) => {
     const reader = new FileReader();
@@ -23,7 +23,7 @@ Blob.prototype.text ??= async function (this: Blob) {
   return new TextDecoder().decode(await read(this));
 };
 
-// Some tests bring a document of their own.
+// Missing in tests that make a document of their own.
 const dialog = globalThis.HTMLDialogElement?.prototype;
 if (dialog) {
   dialog.showModal ??= function (this: HTMLDialogElement) {

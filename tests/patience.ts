@@ -1,4 +1,4 @@
-// A wait in a test ends as soon as it can; its limit only ends what hangs. The usual second is short on a busy machine.
+// Gives `vi.waitFor` 30 seconds. Its usual second is too short on a busy machine, and a wait still ends as soon as it can.
 import { vi } from 'vitest';
 
 const { waitFor } = vi;

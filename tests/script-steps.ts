@@ -1,4 +1,4 @@
-// What a user does on the script workbench, for the journeys that go through it.
+// Steps of a user on the script workbench, shared by several journeys.
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ElementHandle, Frame } from 'puppeteer-core';
@@ -24,7 +24,7 @@ export const NOVEL = [
   '陆无声望着峡口的雾，慢慢摘下斗笠。',
 ].join('\n');
 
-/** Opens the workbench of a project, which is made when it has a name. */
+/** Opens the script workbench of a project. If a name is given, the project is made first. */
 export async function openScript(app: App, id: string, name?: string): Promise<Frame> {
   if (name) await app.request('POST', '/api/library/projects', { id, name });
   await app.page.evaluate(url => window.RozudovuWorkspaceHost?.navigate(url), `/novel-script?project=${id}`);
@@ -35,7 +35,7 @@ export async function openScript(app: App, id: string, name?: string): Promise<F
   return page;
 }
 
-/** Clicks a control as soon as a user could: it is enabled, and no dialog is on its way out in front of it. */
+/** Clicks a control as soon as a user could: it is enabled, and no closing dialog covers it. */
 export async function press(page: Frame, selector: string, text = ''): Promise<void> {
   const found = await page
     .waitForFunction(
@@ -93,7 +93,7 @@ export function homeFile(app: App, name: string, content: string | Uint8Array): 
   return file;
 }
 
-/** Imports a file in the intake dialog, which is opened for it, and confirms the episodes that its headings make. */
+/** Opens the intake dialog, imports a file, and confirms the episodes that its headings make. */
 export async function importEpisodes(page: Frame, file: string): Promise<void> {
   await press(page, '#studioScript');
   await chooseFile(page, '#novelFile', file);

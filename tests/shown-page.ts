@@ -1,5 +1,5 @@
-// Shows one page in a real browser, without the desktop around it: for what only a browser can answer, such as focus, the
-// keyboard, playing media and workers. The page's files come from the build; the test adds a module that offers what it asks for.
+// Shows one page in a real browser, without the program around it, to test what only a browser can do: focus, the keyboard,
+// playing media, workers. The page's files come from the build. The test adds a module with the functions that it needs.
 import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -21,7 +21,7 @@ const TYPES: Record<string, string> = {
   '.wav': 'audio/wav',
 };
 
-/** A browser without the desktop around it. */
+/** Starts a browser without the program. */
 export const launchBrowser = (): Promise<Browser> =>
   launch({
     executablePath: findBrowser(),

@@ -21,7 +21,7 @@ const ASSETS = [
 const batchFrame = (app: App, studio: Frame): Promise<Frame> =>
   app.page.waitForFrame(frame => frame.parentFrame() === studio && frame.url().includes('/index.html'));
 
-/** Gives the video page in the workbench's frame. */
+/** Hands the storyboard over, and returns the video page in the workbench's frame. */
 export async function handOver(app: App, studio: Frame): Promise<Frame> {
   await press(studio, '#studioBatch');
   await press(studio, '#studioBatchImport');
@@ -35,8 +35,8 @@ export async function reopenBatch(app: App, studio: Frame): Promise<Frame> {
 }
 
 /**
- * Gives the workbench, and the video page in its frame with all three shots. A second episode, which nobody has extracted assets
- * for, is left behind.
+ * Hands over the first of two episodes, a storyboard of three shots. Returns the workbench, and the video page in its frame. No
+ * assets have been extracted for the second episode.
  */
 export async function handOverStoryboard(app: App): Promise<[studio: Frame, embedded: Frame]> {
   await furnishProject(app);

@@ -1,4 +1,4 @@
-// What journeys through the works center, the versions and the Skills do again and again.
+// Steps that journeys through the works center, the versions and the Skills share.
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import type { Frame } from 'puppeteer-core';
@@ -59,7 +59,7 @@ export async function closeCenter(app: App): Promise<void> {
   await app.page.waitForSelector('#worksCenter', { hidden: true });
 }
 
-/** Orders a video past the composer and gives its task. */
+/** Orders a video without using the composer, and returns its task's id. */
 export async function orderVideo(app: App, taskNo: string, projectId = PROJECT): Promise<string> {
   const video = {
     model: 'yunjing-2-pro',

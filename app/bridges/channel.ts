@@ -9,8 +9,8 @@ interface Handler {
 }
 
 /**
- * The channels of the pages' bridges. The sender check is made here, once for all: a call counts only when it comes from the
- * main window's main frame while that shows the cloud origin.
+ * The channels through which pages call the main process. Every call is checked here: only the main window's main frame gets an
+ * answer, and only while it shows the cloud's origin.
  */
 export function createChannels(
   getWindow: () => MainWindow | null,

@@ -1,4 +1,4 @@
-/** The exit question, in the page and, when the page can't ask, in a box of the system. */
+/** The texts of the question before exit. If the page can't ask it, a system dialog does. */
 export const EXIT_TEXTS = {
   title: '要退出Rezove DA 吗？',
   description: '退出后，本地剪辑和未提交任务会停止。',

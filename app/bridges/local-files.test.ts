@@ -65,7 +65,7 @@ beforeEach(() => {
   Object.assign(chosen, { folder: '/chosen', then: () => {} });
 });
 
-it('answers the main frame alone, and puts the channel before the message', async () => {
+it('answers only the main frame, and puts the channel name before the error message', async () => {
   await expect(call('desktop:project-folder', ['default'], false)).rejects.toThrow(
     "Error invoking remote method 'desktop:project-folder': Error: 本地项目存储不可用",
   );
@@ -74,7 +74,7 @@ it('answers the main frame alone, and puts the channel before the message', asyn
   await expect(call('desktop:local-files', ['info'])).rejects.toThrow('登录账号已变化');
 });
 
-it('gives a chosen folder to the account that chose it, for a day', async () => {
+it('accepts a chosen folder only from the account that chose it, and for one day', async () => {
   const { token } = (await project('choose')) as { token: string };
   expect(files.resolveProjectLocation('linxi', token)).toBe('/chosen');
   const expired = '项目保存位置已失效，请重新选择';
@@ -87,7 +87,7 @@ it('gives a chosen folder to the account that chose it, for a day', async () => 
   vi.useRealTimers();
 });
 
-it('opens one chooser at a time, and forgets its answer when the account changed meanwhile', async () => {
+it('opens one folder dialog at a time, and ignores its answer if the account has changed', async () => {
   chosen.then = () => expect(files.isBusy()).toBe(true);
   const [first, second] = await Promise.all([project('choose'), project('choose')]);
   expect(first).toMatchObject({ folder: '/chosen' });
@@ -97,7 +97,7 @@ it('opens one chooser at a time, and forgets its answer when the account changed
   expect(files.isBusy()).toBe(false);
 });
 
-it('opens a project where it lies, and nothing that only looks like one', async () => {
+it('opens the folder of a renamed project, and refuses invalid or unknown project ids', async () => {
   await project('open', 'renamed');
   expect(opened.splice(0)).toEqual(['/library/linxi/another name']);
   await expect(project('open', 'gone')).rejects.toThrow('项目文件夹已移动或无法打开');
@@ -105,7 +105,7 @@ it('opens a project where it lies, and nothing that only looks like one', async 
   for (const id of ['missing', '__proto__', 'constructor']) await expect(project('open', id)).rejects.toThrow('项目目录尚未创建');
 });
 
-it('opens no folder in the place of a library whose disk is away', async () => {
+it('opens no folder while the disk of the library is not connected', async () => {
   disk.away = true;
   opened.length = 0;
   await expect(call('desktop:local-files', ['open'])).rejects.toThrow('找不到素材库');

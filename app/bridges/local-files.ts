@@ -6,16 +6,16 @@ import { own } from '../rules/records.ts';
 import { withoutLinks } from '../shell/folders.ts';
 import type { Channels, NativeDialogs, ShellOperations } from '../shell/types.ts';
 
-/** What the bridges ask of the media library. */
+/** The functions of the media library that the bridges use. */
 interface LibraryOnBridge {
   accountRoot(owner: string): string;
-  /** Throws when the account is signed out or another one. */
+  /** Throws when the user is signed out or has changed accounts. */
   assertOwner(owner: string): void;
   catalog(owner: string): Promise<{ projects: Record<string, CatalogProject> }>;
-  /** Where the project lies now: its user may have renamed it. */
+  /** The project's current folder, because the user may have renamed it. */
   projectFolder(owner: string, project: CatalogProject): Promise<string>;
   info(): Promise<unknown>;
-  /** Throws while the library's disk is away. */
+  /** Throws while the library's disk isn't connected. */
   assertThere(): Promise<void>;
   relocate(parent: string): Promise<unknown>;
 }
@@ -24,7 +24,7 @@ interface LocalFilesOptions {
   dialogs: NativeDialogs;
   operations: Pick<ShellOperations, 'openPath'>;
   getOwner(): string;
-  /** None in builds without a media library. */
+  /** Null in builds without a media library. */
   getLibrary(): LibraryOnBridge | null;
   repairEditorPaths(owner: string): Promise<unknown>;
 }
@@ -32,7 +32,7 @@ interface LocalFilesOptions {
 export interface LocalFiles {
   /** Turns the token of a chosen folder into the folder. */
   resolveProjectLocation(owner: string, token: string): string;
-  /** A native dialog is open, so the program can't restart. */
+  /** True while a project folder is being chosen or editor paths are being repaired: the program can't restart then. */
   isBusy(): boolean;
   register(channels: Channels): void;
 }
@@ -52,7 +52,7 @@ export function createLocalFiles(options: LocalFilesOptions): LocalFiles {
     return found;
   };
 
-  /** The library takes no link on the way to its files, and many people reach a larger disk through one. */
+  /** Resolves links, because the library refuses paths with links and many users reach a larger disk through one. */
   async function chooseFolder(options: { title: string; startIn?: string }): Promise<string> {
     const folder = await dialogs.chooseFolder(options);
     return folder && withoutLinks(folder);

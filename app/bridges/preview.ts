@@ -4,7 +4,7 @@ import type { Channels, DesktopWindow } from '../shell/types.ts';
 
 const REST_MS = 160;
 
-/** Puts a fresh copy of every style sheet beside the old one, in all frames; the old one goes when the new one has loaded. */
+/** Loads every style sheet again, in all frames. The old one is removed only after the new one has loaded. */
 const RENEW_STYLES = `() => {
   const renew = view => {
     for (const link of view.document.querySelectorAll('link[rel=stylesheet]')) {
@@ -23,7 +23,7 @@ const RENEW_STYLES = `() => {
   renew(window);
 }`;
 
-/** For development builds: what changes in the page folder shows in the window, or is at least announced there. */
+/** For development builds: applies changed style sheets at once, and tells the page about other changed page files. */
 export function watchPages(root: string, window: DesktopWindow, channels: Pick<Channels, 'push'>): void {
   let resting: NodeJS.Timeout | undefined;
   const watcher = watch(root, { recursive: true }, (_event, file) => {
@@ -33,7 +33,7 @@ export function watchPages(root: string, window: DesktopWindow, channels: Pick<C
     clearTimeout(resting);
     resting = setTimeout(() => window.run(RENEW_STYLES).catch(() => {}), REST_MS);
   });
-  // A build replaces the folder as a whole; then the old one ends here, and the next start watches the new one.
+  // A build replaces the whole folder, which ends this watch. The next start watches the new folder.
   watcher.on('error', () => {});
   window.on('closed', () => {
     clearTimeout(resting);
@@ -41,7 +41,7 @@ export function watchPages(root: string, window: DesktopWindow, channels: Pick<C
   });
 }
 
-/** A second program beside this one, on the simulated cloud. */
+/** Starts a second copy of this program that uses the simulated cloud. */
 export function startDemo(): void {
   const env = { ...process.env, DAVEDU_DEV: '1', DAVEDU_DEMO: '1', DAVEDU_CLOUD: '' };
   const demo = spawn(process.execPath, process.argv.slice(1, 2), { env, detached: true, stdio: 'ignore', windowsHide: true });

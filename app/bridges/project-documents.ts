@@ -6,7 +6,7 @@ import type { DesktopWindow } from '../shell/types.ts';
 
 const READ_MS = 15_000;
 
-/** Asks the workspace which library assets the projects kept in the browser still use. */
+/** Asks the workspace page which library assets are still used by the projects stored in the browser. */
 export function createDocumentReader(options: { getWindow(): DesktopWindow | null; getOwner(): string; origin: string }) {
   const { getWindow, getOwner, origin } = options;
   return async function getProjectReferenceDocuments(owner: string): Promise<ProjectReferenceDocument[]> {

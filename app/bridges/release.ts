@@ -16,7 +16,7 @@ interface ReleaseOptions {
   demo: boolean;
   pageUpdates: UiUpdateService;
   appUpdates: AppUpdates;
-  /** Whose installers may replace this program; empty where nobody's may. */
+  /** The platform whose installers may replace this program. Both are empty if no installer may. */
   system: { platform: string; arch: string };
   invitations: InvitationLinks;
   protectedTexts: ProtectedTexts;
@@ -26,7 +26,7 @@ interface ReleaseOptions {
 
 const REFUSAL = '不允许的调用';
 
-/** The channels that are answered by the program as a whole: what it is, how it is renewed, and the small services around it. */
+/** Channels about the program itself: version, updates, external links, invitations and protected texts. */
 export function registerRelease(options: ReleaseOptions): void {
   const { channels, app, development, demo, pageUpdates, appUpdates, system, invitations, protectedTexts } = options;
 
@@ -72,7 +72,7 @@ export function registerRelease(options: ReleaseOptions): void {
     if (typeof name !== 'string' || !name || name.length > 1000) throw new Failure('不支持的操作');
     if (action === 'read')
       return protectedTexts.read(name).catch(() => Promise.reject(new Failure('本设备保存的内容暂时无法读取')));
-    // A key that lies in a file beside the texts protects no secret: pages are told that nothing was kept.
+    // If the key is only a file beside the texts, it protects nothing. The page then learns that the text wasn't saved.
     if (action === 'write' && typeof text === 'string')
       return protectedTexts.keptBy === 'system' && protectedTexts.write(name, text);
     throw new Failure('不支持的操作');
@@ -81,7 +81,7 @@ export function registerRelease(options: ReleaseOptions): void {
   registerDraft(options);
 }
 
-/** The draft of the next release, kept by development builds for whoever publishes it. */
+/** Development builds store the draft of the next release for the person who publishes it. */
 function registerDraft({ channels, app, development, getRoot }: ReleaseOptions): void {
   const draftRefusal = '仅本机开发版可以管理发布草稿';
   const file = join(app.folder('userData'), 'client-release-draft.json');

@@ -18,8 +18,8 @@ vi.mock('node:fs/promises', async original => {
   };
 });
 
-// No kill shows a rename that a power cut would undo.
-it('a record counts as written only when its bytes, and then its name, have reached the disk', async () => {
+// Killing the process can't show this: only a power cut undoes a rename that hasn't reached the disk.
+it('flushes a record before the rename, and its folder after it', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'record-'));
   await writeRecord(join(folder, 'record.json'), {});
   expect(steps).toEqual(['flush file', 'rename', ...(process.platform === 'win32' ? [] : ['flush folder'])]);

@@ -1,7 +1,6 @@
 /**
- * State files of the main process. A record is the only trace of somebody's paid work, so a write either replaces the whole
- * file with proven content or leaves the old one as it was, whatever happens in between: a crash, a full disk, a virus scanner
- * that holds the file for a moment.
+ * State files of the main process. A record may be the only trace of paid work. So a write either replaces the whole file with
+ * verified content or leaves the old file unchanged, even after a crash, on a full disk, or while a virus scanner blocks it.
  */
 import { isUtf8, transcode } from 'node:buffer';
 import { randomUUID } from 'node:crypto';
@@ -19,7 +18,7 @@ const DAMAGE_TEXTS: Record<DamageReason, string> = {
   read_failed: '文件读取失败',
 };
 
-/** A record that can't be read stays on disk for its owner to repair; everything that needs it fails with this. */
+/** Thrown when a record can't be read. The file stays on the disk so that the user can repair it. */
 export class LocalIndexFailure extends Error {
   readonly code: string;
   constructor(
@@ -36,11 +35,11 @@ const codeOf = (error: unknown): string => (error as NodeJS.ErrnoException | und
 export const isMissing = (error: unknown): boolean => codeOf(error) === 'ENOENT';
 export const isDiskFull = (error: unknown): boolean => ['ENOSPC', 'EDQUOT'].includes(codeOf(error));
 
-/** For large records many times faster than a decoder; bytes that are no UTF-8 take the usual way. */
+/** Many times faster than TextDecoder for large records. Invalid UTF-8 still goes through TextDecoder. */
 const decode = (bytes: Uint8Array): string =>
   bytes.length && isUtf8(bytes) ? transcode(bytes, 'utf8', 'ucs2').toString('ucs2') : new TextDecoder().decode(bytes);
 
-/** Parses a record's bytes; a byte-order mark of some editor is allowed. */
+/** Parses a record's bytes. Skips the byte-order mark that some editors add. */
 export function parseRecord(bytes: Uint8Array): unknown {
   const content = bytes[0] === 0xef && bytes[1] === 0xbb && bytes[2] === 0xbf ? bytes.subarray(3) : bytes;
   try {
@@ -50,12 +49,12 @@ export function parseRecord(bytes: Uint8Array): unknown {
   }
 }
 
-/** A later program keeps more in its records than this one knows, and would lose that with the first write. */
+/** Refuses records of a newer program version: they hold data that this version would lose when it writes them. */
 export function refuseNewer(record: unknown, name: string): void {
   if (Number(objectOf(record)['version']) > 1) throw new Failure(`${name}版本不兼容，请更新客户端`);
 }
 
-/** Reads a record; `missing` answers for a file that does not exist, and only for that. */
+/** Reads a record. Returns `missing` only if the file doesn't exist; other errors are thrown. */
 export async function readRecord<T>(file: string, missing: T): Promise<T> {
   let bytes: Uint8Array;
   try {
@@ -69,13 +68,13 @@ export async function readRecord<T>(file: string, missing: T): Promise<T> {
 
 interface ParsedOnce<T> {
   (file: string, read: () => Promise<T>): Promise<T>;
-  /** What was just written there needs no reading. */
+  /** Stores the value that was just written to the file, so that it isn't read again. */
   keep(file: string, value: T): Promise<void>;
 }
 
 /**
- * One parsed copy for all who only read, until the file changes: whoever shows thousands of things must not parse thousands of
- * records thousands of times. What it gives may never be changed.
+ * Keeps one parsed copy of a record until its file changes, so that showing thousands of items doesn't parse the file thousands
+ * of times. All callers share the copy, so nobody may change it.
  */
 export function parsedOnce<T>(): ParsedOnce<T> {
   let kept: { stamp: string; value: Promise<T> } | undefined;
@@ -87,10 +86,10 @@ export function parsedOnce<T>(): ParsedOnce<T> {
     return { stamp, age: entry ? Date.now() - Number(entry.ctimeMs) : 0 };
   };
   const parsed = async (file: string, read: () => Promise<T>) => {
-    // Taken before reading: what is read may be newer than its stamp, never older.
+    // Take the stamp before reading. The content may then be newer than its stamp, but never older.
     const { stamp, age } = await stampOf(file);
     if (!stamp) {
-      // Its disk has gone while the program runs. A new record in its place would hide that, also from the next start.
+      // The disk was disconnected while the program runs. A new record here would hide that, even after a restart.
       const account = dirname(file);
       if (!(await stampOf(account)).stamp && (seen.has(file) || !(await stampOf(dirname(account))).stamp))
         throw new Failure('找不到素材库，请确认它所在的磁盘已连接后重试', { status: 503 });
@@ -102,7 +101,7 @@ export function parsedOnce<T>(): ParsedOnce<T> {
     const drop = () => {
       if (kept === mine) kept = undefined;
     };
-    // A file that changed a moment ago may change again within the same tick of the disk's clock.
+    // A file that has just changed may change again without getting a new time stamp, so don't keep its content.
     mine.value.then(age > 50 ? () => {} : drop, drop);
     return mine.value;
   };
@@ -113,12 +112,12 @@ export function parsedOnce<T>(): ParsedOnce<T> {
   return Object.assign(parsed, { keep });
 }
 
-/** For settings that may be lost without harm: a damaged file counts as a missing one. */
+/** For settings that may be lost without harm: a damaged file counts as missing. */
 export const readState = <T>(file: string, missing: T): Promise<T> => readRecord(file, missing).catch(() => missing);
 
 const BUSY_CODES = new Set(['EPERM', 'EACCES', 'EBUSY']);
 
-/** Puts a finished file in place of another; a program that holds the target for a moment does not spoil it. */
+/** Moves a finished file over another one. Tries again if another program blocks the target for a moment. */
 export async function replaceFile(from: string, to: string): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     try {
@@ -130,7 +129,7 @@ export async function replaceFile(from: string, to: string): Promise<void> {
   }
 }
 
-/** A rename is safe from a power cut only when the folder's own entry has reached the disk. Windows has no such call. */
+/** After a power cut, a rename survives only if the folder itself was flushed too. Windows has no call for that. */
 export async function syncFolder(folder: string): Promise<void> {
   if (process.platform === 'win32') return;
   const handle = await open(folder, 'r').catch(() => undefined);
@@ -139,15 +138,15 @@ export async function syncFolder(folder: string): Promise<void> {
 }
 
 interface WriteOptions {
-  /** Read the written bytes back and compare before the old file goes. On unless switched off. */
+  /** Read the written bytes back and compare them before the old file is replaced. On by default. */
   verify?: boolean;
-  /** Rights of the new file, e.g. 0o600 for secrets. */
+  /** Permissions of the new file, e.g. 0o600 for secrets. */
   mode?: number;
-  /** Runs when the new content is proven and the old file still stands; a failure keeps the old file. */
+  /** Runs after the new content is verified and before the old file is replaced. If it fails, the old file stays. */
   before?: () => Promise<void>;
 }
 
-/** A large record comes in pieces, made anew for each pass, so that writing it holds nobody up. */
+/** A function gives a large record in pieces, so that writing it doesn't block the program. It is called once for each pass. */
 export type Content = Uint8Array | string | (() => Iterable<Uint8Array>);
 
 const piecesOf = (content: Content): (() => Iterable<Uint8Array>) => {
@@ -199,7 +198,7 @@ export async function writeBytes(file: string, content: Content, options: WriteO
   }
 }
 
-/** Two spaces of indentation and no final line break: marker files are compared with exactly this text. */
+/** Two spaces of indentation and no final line break, because marker files are compared with exactly this text. */
 export const recordText = (value: unknown, indent: 0 | 2 = 2): string => JSON.stringify(value, null, indent);
 
 export const writeRecord = (file: string, value: unknown, options: WriteOptions & { indent?: 0 | 2 } = {}): Promise<void> =>

@@ -1,4 +1,4 @@
-// A reference picture's address comes from outside. It must never make this machine read from its own network.
+// Addresses of reference pictures come from outside. They must never make this computer read from its own network.
 import { BlockList, isIP } from 'node:net';
 
 function ranges(...subnets: string[]): BlockList {
@@ -10,7 +10,7 @@ function ranges(...subnets: string[]): BlockList {
   return list;
 }
 
-/** A local proxy in TUN mode answers names of real public hosts with these. */
+/** A local proxy in TUN mode gives public hosts addresses from this range. */
 const VIRTUAL = '198.18.0.0/15';
 const virtualV4 = ranges(VIRTUAL);
 const reservedV4 = ranges(
@@ -29,7 +29,7 @@ const proxyVirtualAddress = (address: string): boolean => isIP(address) === 4 &&
 
 export const isLocalHost = (host: string): boolean => /^localhost\.?$|\.(?:local|internal|localhost)\.?$/i.test(host);
 
-/** Whether the cloud may be asked to read the picture, since this machine only sees its proxy's virtual address. */
+/** True if the cloud may read the picture instead, because this computer only sees its proxy's virtual address. */
 export function canRelayVirtualReference(target: URL, addresses: readonly string[]): boolean {
   const host = target.hostname.toLowerCase().replace(/\.$/, '');
   const named = !isIP(host) && host.includes('.') && !host.includes(':');

@@ -1,4 +1,4 @@
-// What the eye mask's unpaid requests have in common: each try has a limit of its own, and only some failures are worth another.
+// Shared by the eye mask's free requests: each try has its own time limit, and only some failures are worth another try.
 import { type NetworkCategory, networkFailure } from '../road/network-failure.ts';
 import { deadline } from '../rules/deadline.ts';
 import { isRetryableStatus } from '../rules/eye-mask.ts';
@@ -22,7 +22,7 @@ export const statusFailure = ({ status }: Response, message: string): Failure =>
 
 export const isSignedOut = ({ status }: Response): boolean => status === 401 || status === 403;
 
-/** Runs `work` until the time is up or the parent ends; it then fails with that reason, whatever the work would report. */
+/** Runs `work` until the time is up or the parent signal aborts. It then fails with that reason, whatever `work` reports. */
 export async function within<T>(
   ms: number | undefined,
   parent: AbortSignal,
@@ -36,7 +36,7 @@ export async function within<T>(
   }
 }
 
-/** Waits for an operation that can't be cancelled, but no longer than the signal lives. */
+/** Waits for an operation that can't be cancelled, but stops waiting when the signal aborts. */
 export function abortable<T>(operation: Promise<T>, signal: AbortSignal): Promise<T> {
   operation.catch(() => {});
   return within(undefined, signal, () => operation);
@@ -46,11 +46,11 @@ interface SharedWork<T> {
   result: Promise<T>;
   stop: AbortController;
   users: number;
-  /** Infinity while it is under way. */
+  /** Infinity while the work is running. */
   until: number;
 }
 
-/** Callers with one key share its work; it is stopped when the last of them has left. What it gives is kept for `keepMs`. */
+/** Callers with the same key share one piece of work. It stops when all of them have left. Its result is kept for `keepMs`. */
 export function sharedWork<T>(keepMs = 0) {
   const works = new Map<string, SharedWork<T>>();
 

@@ -53,13 +53,13 @@ it.each([
   'https://both.test/a',
   'http://proxied.test/a',
   'https://proxied.test:8443/a',
-])('never connects to %s, neither named nor by a redirect', async address => {
+])('never connects to %s, neither directly nor after a redirect', async address => {
   const { read, sent } = setUp([redirect(address)]);
   for (const first of [address, UPLOAD]) await expect(read(first)).rejects.toThrow(/地址无效|公网地址/);
   expect(sent.map(request => request.url)).toEqual([UPLOAD]);
 });
 
-it('shows the session to the cloud alone, and has the cloud read what lies behind a proxy’s virtual address', async () => {
+it('sends the session only to the cloud, and lets the cloud read pictures behind a virtual address of a proxy', async () => {
   const { read, sent } = setUp([redirect('https://pictures.test/a'), redirect('https://proxied.test/b')]);
   expect(await read(UPLOAD)).toBe('picture');
   expect(sent.map(request => [request.url, request.headers.get('Authorization')])).toEqual([
@@ -69,7 +69,7 @@ it('shows the session to the cloud alone, and has the cloud read what lies behin
   ]);
 });
 
-it('connects to the address that it checked, whatever the name answers later', async () => {
+it('connects to the address that it checked, even if the name now has another one', async () => {
   const server = createServer((_, reply) => reply.setHeader('Content-Encoding', 'gzip').end(gzipSync('picture')));
   await new Promise<void>(listening => server.listen(0, '127.0.0.1', listening));
   const looked: unknown[] = [];
@@ -101,7 +101,7 @@ it.each([
   if (requests === 2) expect(sent.map(request => request.headers.get('Range'))).toEqual([null, 'bytes=0-']);
 });
 
-it('keeps an upload for two minutes, for one account, and while there is room', async () => {
+it('keeps an upload for two minutes, for one account, and only while there is room', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   let revision = 0;
   const { read, sent } = setUp([], { cacheBytes: 10, getRevision: () => revision });

@@ -1,4 +1,4 @@
-// The bytes of a reference picture, whole and bounded: from the cloud with the user's session, from a public host without it.
+// Downloads a reference picture completely and with a size limit. Only the cloud gets the user's session, never a public host.
 import { lookup } from 'node:dns/promises';
 import type { Fetch } from '../road/fetch.ts';
 import { readBounded } from '../rules/bytes.ts';
@@ -13,7 +13,7 @@ import { UploadCache } from './upload-cache.ts';
 const MAX_REQUESTS = 4;
 const OWN_UPLOAD = /^\/api\/uploaded-image\/uploads\/[0-9a-f-]+\.(?:png|jpg|gif|webp|avif)$/;
 
-/** A picture that the cloud keeps under an address of its own: it never changes. */
+/** A picture that the cloud stores under an address of its own. Its content never changes. */
 export const isOwnUpload = (url: URL, origin: string): boolean =>
   url.origin === origin && !url.search && !url.hash && OWN_UPLOAD.test(url.pathname);
 
@@ -22,16 +22,16 @@ export interface DownloaderOptions {
   networkFetch: Fetch;
   publicFetch?: PinnedFetch;
   resolveHost?(host: string): Promise<string[]>;
-  /** Of one try. */
+  /** Time limit of one try. */
   timeoutMs?: number;
   retryDelayMs?: number;
-  /** For the cloud's own uploads, which the shots of a batch often share. None unless given. */
+  /** Size of the cache for the cloud's own uploads, which the shots of a batch often share. No cache by default. */
   cacheBytes?: number;
   cacheTtlMs?: number;
   getRevision?(): number;
 }
 
-/** The size that the body must have; undefined when the reply doesn't tell. */
+/** The size that the body must have, or undefined if the reply doesn't say. */
 function expectedSize({ status, headers }: Response): number | undefined {
   const declared =
     headers.has('content-length') && !headers.has('content-encoding') ? Number(headers.get('content-length')) : undefined;
@@ -96,12 +96,12 @@ export function createReferenceDownloader(options: DownloaderOptions) {
     throw new Failure('参考图片地址解析为非公网地址，请检查代理或 DNS 设置，或重新上传这张图片后重试');
   }
 
-  /** Every hop is judged anew: a redirect can lead from one kind of source to the other. */
+  /** Checks every redirect again, because it can lead from the cloud to a public host or back. */
   async function follow(first: URL, headers: Headers, fromSource: boolean, signal: AbortSignal): Promise<Uint8Array> {
     let url = first;
     for (let hop = 0; hop < MAX_REQUESTS; hop++) {
       signal.throwIfAborted();
-      // Asked for a range, the cloud sends the bytes itself instead of pointing again to the cache host that has just failed.
+      // With a range request the cloud sends the bytes itself. Without it, it would redirect again to the cache that just failed.
       const sent = fromSource && !hop ? new Headers([...headers, ['Range', 'bytes=0-']]) : headers;
       const reply = await (url.origin === origin ? fromCloud(url, sent, signal) : fromElsewhere(url, headers, signal));
       const location = isRedirect(reply) && reply.headers.get('location');
@@ -112,7 +112,7 @@ export function createReferenceDownloader(options: DownloaderOptions) {
     throw new Failure('参考图片重定向次数过多');
   }
 
-  /** `current` throws when the account has changed or the caller has given up. */
+  /** `current` throws when the account has changed or the caller has cancelled. */
   return async (originalUrl: string, headers: Headers, parentSignal: AbortSignal, current: () => void): Promise<Uint8Array> => {
     current();
     const url = parsed(originalUrl);

@@ -1,4 +1,4 @@
-// On Windows the mode "soft-black" is first tried in a program of its own, which gets its picture through a private folder.
+// On Windows the mode "soft-black" is first tried in a separate helper program, which gets its picture through a private folder.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -19,12 +19,12 @@ export type SoftProcessor = (bytes: Uint8Array, signal: AbortSignal) => Promise<
 
 interface HelperOptions {
   platform?: NodeJS.Platform;
-  /** The program, and what it is given before the three paths. */
+  /** The program, and its arguments before the three paths. */
   command?: readonly [program: string, ...args: string[]];
   timeoutMs?: number;
 }
 
-/** The helper can't run here; the worker takes over. */
+/** The helper can't run on this computer. The worker does its job then. */
 const unavailable = (cause: unknown) =>
   new Failure('本地图片处理组件无法运行，请修复或更新客户端', { code: RUNTIME_UNAVAILABLE, cause });
 

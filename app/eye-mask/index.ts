@@ -1,6 +1,6 @@
 // Faces in reference pictures are covered on the user's own machine before a video is ordered.
-//   local-eye-mask.ts   the layer on a paid request's way: policy.ts, then for each picture download.ts, processor.ts, upload.ts
-//   runtime/            what runs in the worker thread and in the helper program: decoding, the face detector, the five modes
+//   local-eye-mask.ts   the layer for paid requests: policy.ts, then for each picture download.ts, processor.ts, upload.ts
+//   runtime/            code for the worker thread and the helper program: decoding, the face detector, the five modes
 export { VERSION } from '../rules/eye-mask.ts';
 export { createReferenceDownloader } from './download.ts';
 export { createLocalEyeMask } from './local-eye-mask.ts';

@@ -11,7 +11,7 @@ const broken = () => Promise.reject(new TypeError('fetch failed', { cause: { cod
 
 type Answer = () => Response | Promise<Response>;
 
-/** `replies` come first, by path; after them the cloud answers as it should. A picture named "face" has one. */
+/** The cloud first gives the `replies` for a path, then normal answers. Pictures with "face" in their name contain a face. */
 function setUp(policy: object = {}, replies: Record<string, Answer[]> = {}, options: Partial<LocalEyeMaskOptions> = {}) {
   const sent: Request[] = [];
   const referenceProcessing = { version: VERSION, location: 'desktop', enabled: true, ...policy };
@@ -43,7 +43,7 @@ function setUp(policy: object = {}, replies: Record<string, Answer[]> = {}, opti
   return { submit, sent, to: (path: string) => sent.filter(request => request.url.endsWith(path)) };
 }
 
-it('masks each picture once, names the outcome of every one, and pays with the page’s key', async () => {
+it('masks each picture once, reports the result for each, and submits with the page’s key', async () => {
   const { submit, to } = setUp({}, { '/api/upload-image': [status(503), broken] });
   const media = [picture('clip', 'reference_video'), picture('face', 'First_Frame'), picture('lake'), picture('face')];
   expect((await submit(media))?.status).toBe(200);
@@ -122,7 +122,7 @@ describe('refuses before anything is paid', () => {
   });
 });
 
-it('masks an uploaded picture once for all shots of some minutes, and any other anew', async () => {
+it('masks an uploaded picture once for all shots of some minutes, and any other picture every time', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const { submit, to } = setUp();
   const media = [picture('api/uploaded-image/uploads/face.png'), picture('face')];
@@ -141,7 +141,7 @@ it('masks an uploaded picture once for all shots of some minutes, and any other 
   vi.useRealTimers();
 });
 
-it('waits for a picture’s turn as long as it takes', async () => {
+it('sets no time limit while a picture waits for its turn', async () => {
   vi.useFakeTimers();
   const processor: ImageProcessor = async bytes => {
     await new Promise(done => setTimeout(done, 20 * 60_000));
@@ -154,13 +154,13 @@ it('waits for a picture’s turn as long as it takes', async () => {
   expect((await reply)?.status).toBe(200);
 });
 
-it('neither repeats a paid request whose line broke, nor calls it unsent', async () => {
+it('neither repeats a paid request after a broken connection, nor says that it wasn’t sent', async () => {
   const { submit, to } = setUp({}, { '/api/derodo/v1/videos': [broken] });
   await expect(submit([picture('face')])).rejects.toThrow('fetch failed');
   expect(to('/videos')).toHaveLength(1);
 });
 
-it('shares a policy read that is under way, and one caller’s leaving doesn’t end it', async () => {
+it('shares one policy read between requests, and continues it when one of them is cancelled', async () => {
   let release = () => {};
   const held = new Promise<void>(done => (release = done));
   const policy = { version: VERSION, location: 'desktop', enabled: false };

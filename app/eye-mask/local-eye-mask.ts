@@ -1,5 +1,5 @@
-// Masks the faces in a paid request's pictures where the cloud's policy for its model says so, then submits it, exactly once.
-// Until the request leaves, every failure is a refusal that has cost nothing; after that, none is.
+// Masks the faces in a paid request's pictures if the cloud's policy for its model says so, then submits the request only once.
+// A failure before that means that nothing was paid. After it, a failure leaves open whether the video was ordered.
 import type { Fetch } from '../road/fetch.ts';
 import { diagnosticOf, networkFailure } from '../road/network-failure.ts';
 import { readBounded } from '../rules/bytes.ts';
@@ -16,7 +16,7 @@ import { createReferenceUploader, type UploaderOptions } from './upload.ts';
 const RECEIPT_MS = 180_000;
 const MAX_RECEIPT_BYTES = 16 * 1024 * 1024;
 const CACHE_BYTES = 16 * 1024 * 1024;
-/** The shots of a batch share their pictures. */
+/** The shots of a batch often use the same pictures, so results are kept for a while. */
 const KEEP_OUTCOME_MS = 10 * 60_000;
 const ACCOUNT_CHANGED = '登录账号已切换，请重新提交';
 const BROKEN_LINE = /net::|fetch failed|failed to fetch|network|ECONN|signal timed out|user aborted/i;
@@ -38,7 +38,7 @@ export interface LocalEyeMaskOptions {
   uploadOptions?: Partial<UploaderOptions>;
 }
 
-/** One request on its way to being masked. */
+/** A request while its pictures are being masked. */
 interface Preparation {
   body: JsonObject;
   addresses: string[];
@@ -51,7 +51,7 @@ interface Preparation {
 
 type Outcome = { url: string; status: 'processed' | 'no_face' };
 
-/** Says where the work on a picture failed, also to those who only waited for it. */
+/** Keeps the stage at which a picture failed, for every request that was waiting for this picture. */
 class PictureFailure {
   constructor(
     readonly stage: Preparation['stage'],
@@ -72,7 +72,7 @@ function failureText(label: string, error: unknown, cancelled: boolean): string 
 
 const without = (headers: Headers, ...names: string[]) => new Headers([...headers].filter(([name]) => !names.includes(name)));
 
-/** The handler gives undefined for a request that goes on as it is. */
+/** The handler returns undefined if the request can be sent unchanged. */
 export function createLocalEyeMask(options: LocalEyeMaskOptions) {
   const { origin, networkFetch, getRevision = () => 0, processor = processImage } = options;
   const policy = createModelPolicyReader({ origin, networkFetch });
@@ -106,7 +106,7 @@ export function createLocalEyeMask(options: LocalEyeMaskOptions) {
     signal.throwIfAborted();
   };
 
-  /** Every step has a limit of its own, which begins with its work: however long a picture waits for its turn counts for nothing. */
+  /** Each step has its own time limit, which starts with the step. The time that a picture waits for its turn doesn't count. */
   async function maskPicture(address: string, mode: EyeMaskMode, work: Preparation, signal: AbortSignal): Promise<Outcome> {
     const { headers, revision } = work;
     const current = checkOf(revision, signal);
@@ -123,7 +123,7 @@ export function createLocalEyeMask(options: LocalEyeMaskOptions) {
     }
   }
 
-  /** What becomes the request's `localReferenceProcessing`. */
+  /** Returns the value for the request's `localReferenceProcessing`. */
   async function prepare(work: Preparation, signal: AbortSignal): Promise<object | undefined> {
     const current = checkOf(work.revision, signal);
     const { data } = await policy(work.headers, work.revision, signal).finally(current);
@@ -151,7 +151,7 @@ export function createLocalEyeMask(options: LocalEyeMaskOptions) {
     return { version: VERSION, mode, references };
   }
 
-  /** A failure here leaves open whether the video was ordered: it goes to the caller, and the page settles it by its key. */
+  /** If this fails, the video may have been ordered. So the caller gets the error, and the page asks the cloud by task key. */
   const submit = (request: Request, body: object): Promise<Response> =>
     within(RECEIPT_MS, request.signal, async signal => {
       const init = { method: request.method, headers: without(request.headers, 'content-length'), redirect: request.redirect };

@@ -1,5 +1,5 @@
-// The cloud's model list, which says for each model whether and how its pictures are masked. It is read anew for every submission;
-// only reads that are under way are shared.
+// Reads the cloud's model list, which says for each model whether and how its pictures are masked. Every submission reads it
+// again; only submissions at the same time share a read.
 import { cloudJson } from '../road/cloud-json.ts';
 import type { Fetch } from '../road/fetch.ts';
 import { networkFailure } from '../road/network-failure.ts';

@@ -6,7 +6,7 @@ import { createEyeMaskPreferences } from './preferences.ts';
 
 const ORIGIN = 'https://cloud.test';
 
-it('keeps one mode for each account and model, and a damaged file as it is', async () => {
+it('keeps one mode for each account and model, and never overwrites a damaged file', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'eye-mask-'));
   const file = join(folder, 'modes.json');
   let owner = 'anna';

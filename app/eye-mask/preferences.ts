@@ -1,6 +1,6 @@
 /**
- * One masking mode for each account and model, kept for clients that take the mode from here. What is done to a submission is
- * decided by the cloud's policy alone.
+ * Stores a masking mode for each account and model, for clients that ask for it here. Submissions don't use it: they follow the
+ * cloud's policy.
  */
 import { readRecord, writeRecord } from '../disk/record-file.ts';
 import { urlOf } from '../rules/cloud-paths.ts';
@@ -16,7 +16,7 @@ interface EyeMaskPreferencesOptions {
 }
 
 interface EyeMaskPreferences {
-  /** Undefined for every request that is none of the settings'. */
+  /** Returns undefined for requests that aren't about these settings. */
   handle(request: Request): Promise<Response | undefined>;
   getMode(model: string): Promise<EyeMaskMode>;
 }

@@ -35,7 +35,7 @@ async function masked(request: Request): Promise<Response> {
   });
 }
 
-/** Undefined for every request that is none of the preview's. */
+/** Returns undefined for requests that aren't about the preview. */
 export async function localEyeMaskPreview(request: Request, origin: string): Promise<Response | undefined> {
   const url = urlOf(request);
   if (url.origin !== origin || url.pathname !== '/api/desktop/eye-mask-preview') return undefined;

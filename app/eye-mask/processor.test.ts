@@ -8,7 +8,7 @@ import { createSoftProcessor } from './helper.ts';
 import { createImageProcessor, createWorkerProcessor } from './processor.ts';
 import { FACE_WITHOUT_EYES, NETWORK_MISSING } from './runtime/types.ts';
 
-// Inside the repository, where the built files find the image library.
+// This folder must be inside the repository, so that the built files find the image library.
 const cache = join(import.meta.dirname, '../../.data');
 mkdirSync(cache, { recursive: true });
 const folder = mkdtempSync(join(cache, 'eye-mask-'));
@@ -30,7 +30,7 @@ const reports = (report: object) => `require('fs').writeFileSync(process.argv[4]
 beforeAll(() => Promise.all([buildEyeMask(folder), buildEyeMask(join(folder, 'bare'), null)]));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-it.skipIf(lacksFaceData)('the helper program and the worker cover a face alike', async () => {
+it.skipIf(lacksFaceData)('the helper program and the worker cover a face in the same way', async () => {
   const portrait = readFileSync(frontalPortrait);
   const fromHelper = await helperAt(join(folder, 'soft-eye-helper.cjs'))(portrait, signal);
   const fromWorker = await createWorkerProcessor({ file: join(folder, 'worker.cjs') })(portrait, signal, 'soft-black');
@@ -38,7 +38,7 @@ it.skipIf(lacksFaceData)('the helper program and the worker cover a face alike',
   expect(Buffer.compare(fromHelper.bytes, fromWorker.bytes)).toBe(0);
 });
 
-it('without the face network refuses what needs it, and still turns a picture', async () => {
+it('without the face network, refuses modes that need it and still rotates a picture', async () => {
   const mask = createImageProcessor({
     nativeProcessor: helperAt(join(folder, 'bare/soft-eye-helper.cjs')),
     workerProcessor: createWorkerProcessor({ file: join(folder, 'bare/worker.cjs') }),
@@ -53,13 +53,13 @@ it('without the face network refuses what needs it, and still turns a picture', 
 it.each([
   ['dies', 'process.exit(3)', '本地挡眼计算进程意外退出', 60_000],
   ['hangs', 'for (;;);', '本地挡眼处理超时，请缩小图片后重试', 100],
-])('a worker that %s fails its picture', async (_, code, text, timeoutMs) => {
+])('reports an error when the worker %s', async (_, code, text, timeoutMs) => {
   await expect(createWorkerProcessor({ file: script(code), timeoutMs })(Buffer.from('x'), signal, 'classic')).rejects.toThrow(
     text,
   );
 });
 
-it('a worker may be stopped at any moment, also inside the image library', async () => {
+it('the worker can be stopped at any moment, also while the image library is working', async () => {
   const mask = createWorkerProcessor({ file: join(folder, 'worker.cjs') });
   const large = await grey(2048);
   for (let ms = 20; ms < 420; ms += 50) {
@@ -76,7 +76,7 @@ it.each([
   ['finds no eyes, and the worker no face', reports({ ok: false, error: FACE_WITHOUT_EYES }), false, FACE_WITHOUT_EYES],
   ['fails otherwise', reports({ ok: false }), true, '挡眼功能2处理失败'],
   ['finds no face', reports({ ok: true, changed: false, faces: 0 }), true, 'input'],
-])('when the helper %s', async (_, code, covers, outcome) => {
+])('uses the worker only when it should: the helper %s', async (_, code, covers, outcome) => {
   const rectangles = covers ? [{ x1: 0, y1: 0, x2: 1, y2: 1 }] : [];
   const workerProcessor = async () => ({
     bytes: Buffer.from('worker'),
@@ -94,7 +94,7 @@ it.each([
   expect(await result.then(({ bytes }) => String(bytes)).catch(error => error.message)).toBe(outcome);
 });
 
-it('a helper that hangs is ended, and its folder goes', async () => {
+it('stops a helper that hangs, and deletes its folder', async () => {
   const seen = join(folder, 'seen');
   const hangs = script(`require('fs').writeFileSync(${JSON.stringify(seen)}, process.argv[2]); setInterval(() => {}, 1000)`);
   await expect(helperAt(hangs, 50)(Buffer.from('x'), signal)).rejects.toThrow('挡眼功能2处理超时，请缩小图片后重试');

@@ -1,5 +1,4 @@
-// All masking of the process goes through one queue, one picture at a time, each in a fresh thread that takes its memory along
-// when it ends.
+// Masks one picture at a time, through one queue. Each picture gets a new thread, so that all its memory is freed afterwards.
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { type EyeMaskMode, isMaskMode, UNKNOWN_MODE } from '../rules/eye-mask.ts';
@@ -68,7 +67,7 @@ export function createImageProcessor({
       const unavailable = error instanceof Failure && error.code === RUNTIME_UNAVAILABLE;
       if (signal.aborted || !(sawFace || unavailable)) throw error;
       const result = await workerProcessor(bytes, signal, 'soft-black');
-      // A picture in which the helper has seen a face never leaves unchanged.
+      // The helper saw a face, so the picture must never be sent unmasked.
       if (sawFace && !(result.changed && result.faces > 0 && result.rectangles.length)) throw error;
       return result;
     }

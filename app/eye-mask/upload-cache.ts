@@ -1,6 +1,6 @@
-/** Recently read uploads of one account, bounded in bytes and in age. It keeps and gives copies, so nobody can change an entry. */
+/** Recently downloaded uploads of one account, limited in bytes and age. Keeps and returns copies, so nobody can change them. */
 export class UploadCache {
-  /** In the order of their last use. */
+  /** Least recently used first. */
   private readonly entries = new Map<string, { bytes: Uint8Array; expires: number }>();
   private revision = 0;
   private readonly maxBytes: number;

@@ -12,7 +12,7 @@ const STORED_UPLOAD = /^\/api\/uploaded-image\/uploads\/[0-9a-f-]+\.(?:png|jpg)$
 export interface UploaderOptions {
   origin: string;
   networkFetch: Fetch;
-  /** Of one try. */
+  /** Time limit of one try. */
   timeoutMs?: number;
   retryDelayMs?: number;
 }

@@ -16,7 +16,7 @@ interface DraftScan {
   warnings: string[];
 }
 
-/** Values at any depth, in the document's order; keys are not looked at. */
+/** Looks at values at any depth, in the document's order, and never at keys. */
 function collectVideoPaths(document: unknown, paths: Set<string>): void {
   const waiting = [document];
   while (waiting.length) {
@@ -54,14 +54,14 @@ export async function scanDraftPaths(root: string): Promise<DraftScan> {
       return;
     }
     const entries = await readdir(folder, { withFileTypes: true }).catch(error => {
-      // A folder that belongs to the system must not keep the others from being searched.
+      // A folder that can't be read, such as a system folder, must not end the search of the others.
       if (!level) throw error;
       warnings.push(`无法读取（可能已加密）：${folder}`);
       return [];
     });
     for (const entry of entries) {
       if (++seen.entries > MOST_ENTRIES) throw new Failure('所选目录过大，请选择具体的剪映草稿目录');
-      // A link is neither a folder nor a file here.
+      // Links are skipped: for `entry` they are neither folders nor files.
       if (entry.isDirectory()) await walk(join(folder, entry.name), level + 1);
       else if (entry.isFile() && /\.(?:json|bak)$/i.test(entry.name)) await readDraft(join(folder, entry.name));
     }

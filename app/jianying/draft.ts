@@ -1,4 +1,5 @@
-// What a Jianying draft says: its clips one after the other on one video track. Times are microseconds unless said.
+// Builds the documents of a Jianying draft: its clips follow each other on one video track. Times are in microseconds unless a
+// comment says otherwise.
 import { randomUUID } from 'node:crypto';
 import { dirname, join } from 'node:path';
 import { Failure } from '../rules/failure.ts';
@@ -17,7 +18,7 @@ const EXTENSIONS = ['.mp4', '.webm', '.mov', '.m4v', '.mkv'];
 
 export interface DraftClip {
   name: string;
-  /** In the draft's media folder: the name behind the clip's place in the order. */
+  /** The file in the draft's media folder. Its name begins with the clip's position in the draft. */
   filename: string;
   size: number;
   /** Seconds. */

@@ -1,5 +1,5 @@
-// Takes videos from a page and writes them into a new Jianying draft. One call is served at a time, and a transfer whose page
-// has gone is removed, but never while a call still writes into it.
+// Takes videos from a page and writes them into a new Jianying draft. One call is served at a time. When a page goes away, its
+// unfinished draft is removed as soon as the running call has ended.
 import { join } from 'node:path';
 import { Failure, messageOf } from '../rules/failure.ts';
 import { type JsonObject, objectOf } from '../rules/records.ts';
@@ -20,7 +20,7 @@ export interface JianyingOptions {
 }
 
 interface JianyingService {
-  /** New transfers are refused; one that runs may end. */
+  /** Refuses new transfers; a running one may finish. */
   pauseForUpdate(): void;
   resumeAfterUpdate(): void;
   updateBusy(): boolean;
@@ -34,7 +34,7 @@ export function registerJianying(options: JianyingOptions): JianyingService {
   let pausedForUpdate = false;
 
   async function begin({ name, clips }: JsonObject) {
-    // A bad list fails before any dialog.
+    // Reject a bad list before the user has to choose a folder.
     validateClips(clips);
     const root = await resolveDraftRoot(app);
     if (root) return writer.begin(root, name, clips);
@@ -46,7 +46,7 @@ export function registerJianying(options: JianyingOptions): JianyingService {
     return begun;
   }
 
-  /** The draft stands whether or not Jianying can be started. */
+  /** The draft is finished even if Jianying can't be started. */
   async function finish(token: unknown) {
     const draft = await writer.finish(token);
     const program = await findApplication(app);
@@ -84,7 +84,7 @@ export function registerJianying(options: JianyingOptions): JianyingService {
     const data = objectOf(given);
     if (action === 'begin' && pausedForUpdate) throw new Failure('正在准备重启更新，请更新后再传送剪映。');
     if (!running) return alone(serve(action, data));
-    // A frame that is being removed can't ask a second time.
+    // Keep the wish to abort until the running call has ended: a frame that is being removed can't ask again.
     if (action === 'abort' && writer.token && data.token === writer.token) reset();
     throw new Failure('剪映传送忙碌，请稍后重试');
   });

@@ -43,7 +43,7 @@ test.each([
   expect(() => validateClips(clips)).toThrow(message);
 });
 
-test("drafts go where Jianying looks, and nowhere else when its own location can't be reached", async () => {
+test("drafts go to Jianying's own folder, and to no other when that folder can't be reached", async () => {
   const system = { platform: 'win32', env: { LOCALAPPDATA: home } } as const;
   const data = join(home, 'JianyingPro', 'User Data');
   const usual = join(data, 'Projects', 'com.lveditor.draft');

@@ -49,7 +49,7 @@ async function holds(file: string, { size, sha256 }: Repair): Promise<boolean> {
   return entry.isFile() && entry.size === size && (await hashFile(file)).sha256 === sha256;
 }
 
-/** The one numbered file of this version that lies in the folder of the recorded path. */
+/** Finds the numbered file of this version in the folder of the recorded path. There must be exactly one. */
 async function findRepair(
   library: Library,
   owner: string,
@@ -113,7 +113,7 @@ async function restore(library: Library, owner: string, repair: Repair): Promise
   if (!(await holds(repair.target, repair))) throw new Failure('恢复副本校验失败，请保留文件并重试');
 }
 
-/** Copies what the user has confirmed and a fresh scan still finds: no path that is written comes from the caller. */
+/** Copies only files that the user has confirmed and a new scan finds again, so the caller can't make up paths to write. */
 export function applyRepair(library: Library, owner: string, plan: RepairPlan, reportRoot: string) {
   return library.exclusive(async () => {
     library.assertOwner(owner);

@@ -25,18 +25,18 @@ function jianyingData(app: Folders, { platform, env }: System): string {
 
 const locationFile = (app: Folders) => join(app.folder('userData'), 'jianying-location.json');
 
-/** Whether or not it exists. */
+/** The folder may not exist. */
 export const defaultDraftRoot = (app: Folders, system: System = process): string =>
   join(jianyingData(app, system), 'Projects', 'com.lveditor.draft');
 
 export const rememberDraftRoot = (app: Folders, draftRoot: string): Promise<void> =>
   writeRecord(locationFile(app), { draftRoot });
 
-/** Nothing when the user has to choose. */
+/** Null when the user has to choose a folder. */
 export async function findDraftRoot(app: Folders, system: System = process): Promise<string | null> {
   const settings = await readFile(join(jianyingData(app, system), 'Config', 'globalSetting'), 'utf8').catch(() => '');
   const custom = /^currentCustomDraftPath=(.*)$/m.exec(settings)?.[1]?.trim();
-  // When its own location can't be reached, Jianying would show a draft in no other folder either.
+  // Try no other folder when Jianying's own one can't be reached: Jianying wouldn't show a draft there.
   if (custom) return existingFolder(custom.replace(/^"|"$/g, '').replaceAll('\\\\', '\\'));
   const remembered = objectOf(await readState<unknown>(locationFile(app), null)).draftRoot;
   return (await existingFolder(remembered)) ?? existingFolder(defaultDraftRoot(app, system));

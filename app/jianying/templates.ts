@@ -127,7 +127,7 @@ export const META_TEMPLATE = {
   draft_is_ai_shorts: false,
   draft_is_ai_translate: false,
   draft_is_article_video_draft: false,
-  // A text, unlike its neighbours.
+  // A string, unlike the booleans around it.
   draft_is_from_deeplink: 'false',
   draft_is_invisible: false,
   draft_materials: [0, 1, 2, 3, 6, 7, 8].map(type => ({ type, value: [] })),

@@ -31,7 +31,7 @@ interface Transfer extends Pick<JianyingDraft, 'folder' | 'name'> {
   offset: number;
 }
 
-/** The caller makes one call at a time. */
+/** Wait for each call to end before the next one. */
 export class DraftWriter {
   private transfer: Transfer | null = null;
 

@@ -1,6 +1,6 @@
 /**
- * The library's paths on the cloud origin. Pages speak to one address, and what is on this computer is answered here; null sends
- * a request on to the cloud. After a refusal nothing is sent on.
+ * The library's paths on the cloud origin, so that pages need only one address. What is on this computer is answered here; null
+ * sends a request on to the cloud. A refused request never goes on to the cloud.
  */
 import { isDiskFull } from '../disk/record-file.ts';
 import { isPictureKind } from '../rules/asset-kinds.ts';
@@ -45,14 +45,14 @@ function refusal(error: unknown): Response {
   return refuse(status, messageOf(error), code === 'file_missing' ? { code } : {});
 }
 
-/** What a page shows first of a long list. Generated videos are results, and stand elsewhere. */
+/** The newest assets, which a page shows while a long list loads. Generated videos have lists of their own. */
 const newestReferences = (assets: LibraryAsset[], count: number): LibraryAsset[] =>
   assets
     .filter(({ kind, taskId }) => kind !== 'prompt' && !(kind === 'video' && taskId))
     .sort((a, b) => (a.createdAt < b.createdAt ? 1 : a.createdAt > b.createdAt ? -1 : 0))
     .slice(0, count);
 
-/** The cloud's assets after the local ones. A cloud that doesn't answer takes nothing from what is here. */
+/** Lists the local assets, then the cloud's. If the cloud doesn't answer, the local ones are still listed. */
 async function list(library: MediaLibrary, request: Request, owner: string, query: URLSearchParams): Promise<Response> {
   let cloud: JsonObject = {};
   let cloudWarning = '';
@@ -113,7 +113,7 @@ function listAnswer(name: string, texts: Iterable<Text>, more: object = {}): Res
 
 const BLOCK_BYTES = 64 * 1024;
 
-/** A long answer leaves block by block, and never lies in memory as a whole. */
+/** Sends a long answer block by block, so that it is never in memory as a whole. */
 const inBlocks = (texts: Iterator<Text, void>): ReadableStream<Uint8Array> =>
   new ReadableStream({
     async pull(sink) {
@@ -133,13 +133,15 @@ const inBlocks = (texts: Iterator<Text, void>): ReadableStream<Uint8Array> =>
     },
   });
 
-/** The library that knows the project: this one, unless only another that stood in for it does. */
+/** The library that knows the project: the open one, unless only a temporary library of an earlier run does. */
 async function homeOf(library: MediaLibrary, owner: string, projectId: string): Promise<MediaLibrary> {
   for (const one of [library, ...library.interim]) if (await one.getProject?.(owner, projectId)) return one;
   return library;
 }
 
-/** A new asset (POST) or a new version (PUT). An asset of the cloud is edited in a local copy; the cloud's own stays as it is. */
+/**
+ * Saves a new asset (POST) or a new version (PUT). Editing an asset of the cloud makes a local copy; the cloud's doesn't change.
+ */
 async function save(library: MediaLibrary, request: Request, owner: string, id: string | undefined): Promise<Response> {
   const pieces = await readPieces(request.body);
   const body = parseRequest(pieces);
@@ -148,7 +150,7 @@ async function save(library: MediaLibrary, request: Request, owner: string, id: 
   const size = Math.max(Number(request.headers.get('content-length')) || 0, length);
   if (size > LARGEST_BODY && !isSkillText(body['kind'] ?? stored?.kind, id ?? body['id'])) throw refused('请求内容过大', 413);
 
-  // These two say what the cloud holds; a page can't know.
+  // Only the main process may set these two fields, so drop them from a page's request.
   const { _cloudVersion, _expectedHash, ...fields } = body;
   let input: AssetInput = id ? { ...fields, id } : fields;
   const { dataUrl } = input;
@@ -171,7 +173,7 @@ async function save(library: MediaLibrary, request: Request, owner: string, id: 
   return done(await (await homeOf(library, owner, stringOf(input.projectId))).saveImage(owner, input, request));
 }
 
-/** The user's own words on a Skill. They have a version of their own: the Skill itself doesn't change by them. */
+/** Saves the user's note on a Skill. Notes have a version number of their own: a new note isn't a new version of the Skill. */
 async function note(library: MediaLibrary, request: Request, owner: string, id: string): Promise<Response> {
   const { note, version } = await requestJson(request);
   if (typeof note !== 'string' || note.length > 1000 || note.includes('\0')) throw refused('备注需为文字，最多 1000 个字符', 400);
@@ -200,7 +202,7 @@ const aborted = (signal: AbortSignal): Promise<never> =>
     else signal.addEventListener('abort', () => reject(signal.reason), { once: true });
   });
 
-/** Where the cloud upscales what it delivers, only that is saved. The last attempt is what the customer ordered. */
+/** If the cloud upscales a task's video, only the upscaled one is saved. The last attempt is the one that was delivered. */
 function lastUpscaled(assets: readonly LibraryAsset[], taskId: string): LibraryAsset | undefined {
   const start = `${taskId}-upscale-`;
   const attemptOf = ({ taskId = '' }: LibraryAsset) => Number(taskId.slice(start.length));
@@ -208,7 +210,7 @@ function lastUpscaled(assets: readonly LibraryAsset[], taskId: string): LibraryA
   return attempts.sort((a, b) => attemptOf(b) - attemptOf(a))[0];
 }
 
-/** A video that is being saved is waited for, not read a second time. Whoever stops watching leaves the save running. */
+/** Waits for a video that is being saved instead of reading it again. Aborting the request doesn't stop the save. */
 async function taskVideo(library: MediaLibrary, request: Request, owner: string, taskId: string): Promise<Response | null> {
   if (request.method !== 'GET' && request.method !== 'HEAD') return null;
   const running = library.resultTransfers.get(pair(owner, taskId));
@@ -255,7 +257,7 @@ async function asset(
   return method === 'PUT' ? save(library, request, owner, id) : unsupported();
 }
 
-/** A change must not act on the list of another account, so it has to say whose list it saw. */
+/** A page may still show another account's list. So a change must name the account whose list the user saw. */
 function requireOwner(request: Request, message: string): void {
   if (!request.headers.has('x-workspace-owner')) throw refused(message, 409);
 }

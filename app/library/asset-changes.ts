@@ -1,6 +1,6 @@
 /**
- * Taking assets out of the library, to the trash, and showing their files. These are the user's own files: each is proven to be
- * this asset's before it is touched, and none goes while a project still uses it, unless the user has said so.
+ * Takes assets out of the library, moves them to the trash and shows their files. These are the user's own files: each is checked
+ * to be this asset's before anything happens to it, and none that a project still uses is moved unless the user has confirmed it.
  */
 import { lstat } from 'node:fs/promises';
 import { Failure, messageOf } from '../rules/failure.ts';
@@ -25,7 +25,7 @@ export function assertUnused(projects: ProjectUse[]): void {
   if (projects.length) throw new AssetInUse(projects);
 }
 
-/** Inside the write queue. Where not everything can be read, nobody may conclude that an asset is unused. */
+/** Call it inside the write queue. It fails if a record can't be read: the asset might be used there. */
 export async function references(library: MediaLibrary, owner: string, ids: string[]): Promise<Map<string, ProjectUse[]>> {
   library.assertOwner(owner);
   const records: ReferenceRecords = objectOf(await jsonFile<unknown>(library.projectsPath(owner), {}));
@@ -73,7 +73,7 @@ export async function exclusiveFiles<T>(
   return library.exclusiveIn(owner, projects, change);
 }
 
-/** Out of the library, not off the disk: the files stay, and a later save can bring the asset back. */
+/** Takes assets out of the library. Their files stay on the disk, and a later save can bring the assets back. */
 export async function removeAssets(
   library: MediaLibrary,
   owner: string,
@@ -96,13 +96,13 @@ export async function removeAssets(
   });
 }
 
-/** 61: a cut name may have got its "_" in front of a device name after the cut. */
+/** Names are cut to 60 characters. If the result is a device name of Windows, "_" is put in front: that makes 61. */
 const MANAGED_NAMES = {
   flat: /^[\s\S]{1,61}-([0-9a-f]{20})-v\d+-[0-9a-f]{8}\.[A-Za-z0-9]+$/,
   older: /^(?:[^\\/:*?"<>|\x00-\x1f]{1,61}-)?v\d+-[0-9a-f]{8}\.[A-Za-z0-9]+$/,
 };
 
-/** The path, or null when an optional file is gone. Anything but this asset's own file, in its own place, is refused. */
+/** The file's path, or null if an optional file is gone. Refuses any path but this asset's own file in its own folder. */
 export async function managedFile(
   library: MediaLibrary,
   owner: string,
@@ -161,7 +161,7 @@ export interface TrashOutcome {
   recycled: true;
 }
 
-/** Moves every version's file. What is gone already counts as moved, so that a second try can finish the first. */
+/** Moves every version's file. A file that is gone already counts as moved, so that a second try can finish the first. */
 async function trashFiles(library: MediaLibrary, owner: string, asset: LibraryAsset): Promise<void> {
   const files: string[] = [];
   for (const relative of storedPaths(asset)) {
@@ -205,7 +205,7 @@ export async function trashAssets(
         ...(error instanceof AssetInUse && { code: error.code, projects: error.projects }),
       });
     };
-    /** Their files are gone, and the catalog doesn't say so yet. */
+    /** Assets whose files are in the trash, but which the catalog still lists. */
     let moved: string[] = [];
     const record = async () => {
       const ids = moved;
@@ -221,7 +221,7 @@ export async function trashAssets(
         for (const id of ids) fail(id, error);
       }
     };
-    // A large catalog takes its time, and whoever waits for the queue waits for it: no more than half of the time is spent on it.
+    // Writing a large catalog takes long, and all other changes wait in the queue. So at most half of the time is spent on that.
     let recordFrom = 0;
     for (const id of chosen) {
       try {

@@ -1,6 +1,6 @@
 /**
- * The record of one asset: what it is, where each version's file lies, and how pages see it. A version, once written, never
- * changes; what is current stands beside the list of all versions.
+ * The record of one asset: what it is, where each version's file is, and how pages see it. A stored version keeps its content; an
+ * edit adds a version. The asset's own fields are those of its current version.
  */
 import type { LibraryKind } from '../rules/asset-kinds.ts';
 import { Failure } from '../rules/failure.ts';
@@ -43,13 +43,13 @@ export interface AssetVersion extends StoredAsset {
 }
 
 export interface LibraryAsset extends AssetVersion {
-  /** Oldest first; the last one equals the asset's own fields. */
+  /** Oldest first; the last one is the current version. */
   versions: AssetVersion[];
 }
 
 export type Catalog = LibraryCatalog<LibraryAsset>;
 
-/** What pages get. Where the file lies on the disk stays here. */
+/** An asset as pages get it, without the path of its file. */
 export interface PageAsset extends Omit<AssetVersion, 'relative' | 'skillPackage'> {
   skillPackage?: WholePackage;
   localSaved: true;
@@ -58,15 +58,15 @@ export interface PageAsset extends Omit<AssetVersion, 'relative' | 'skillPackage
   thumbnailUrl?: string;
 }
 
-/** A finished work waits for the user's decision outside the library, and so does whatever they took out of it. */
+/** Finished videos stay out of the library until the user keeps them. So do assets that the user took out of it. */
 export const inLibrary = (asset: Pick<AssetVersion, 'inLibrary' | 'reviewState'>): boolean =>
   asset.inLibrary !== false && asset.reviewState !== 'pending';
 
-/** Without the package of a Skill, whose files have to be read: `pageAsset` gives all of it. */
+/** Leaves out the files of a Skill, which have to be read from the disk: `pageAsset` adds them. */
 export function dto(asset: AssetVersion & { versions?: unknown }): PageAsset {
   const dataUrl =
     asset.kind === 'prompt' ? '' : `/api/library/assets/${encodeURIComponent(asset.id)}/content?version=${asset.version}`;
-  // Undefined fields don't reach a page. Leaving them out here would cost ten times as much, for thousands of assets.
+  // JSON leaves out undefined fields. Removing them here would take ten times as long, and there are thousands of assets.
   const kept = { versions: undefined, relative: undefined, skillPackage: undefined };
   const page = { ...asset, ...kept, localSaved: true, cloudSaved: false, dataUrl } as PageAsset;
   if (asset.mimeType?.startsWith('image/')) page.thumbnailUrl = `${dataUrl}&thumbnail=1`;
@@ -75,21 +75,21 @@ export function dto(asset: AssetVersion & { versions?: unknown }): PageAsset {
 
 const pageTexts = new WeakMap<object, Buffer>();
 
-/** `dto` as JSON. Assets in a catalog never change, so each is put into words once, not with every look at the library. */
+/** `dto` as JSON, encoded once for each asset: assets in a catalog never change, and pages list them often. */
 export function pageText(asset: Readonly<AssetVersion>): Buffer {
   const text = pageTexts.get(asset) ?? Buffer.from(JSON.stringify(dto(asset)));
   pageTexts.set(asset, text);
   return text;
 }
 
-/** The type that a file's first 64 bytes prove. What the sender calls it counts for nothing. */
+/** Tells a file's type from its first 64 bytes. The type that the sender names isn't trusted. */
 export function format(head: Uint8Array): { mimeType: string; ext: string } {
   const found = sniff(head);
   if (!found) throw new Failure('返回内容不是支持的图片、音频或视频，未确认保存', { status: 422 });
   return { mimeType: found.type, ext: found.extension };
 }
 
-/** Skills and templates are prompts whose text may be long and bring files. */
+/** Skills and templates are prompts whose text may be long and which may have files. */
 export const isSkillText = (kind: unknown, id: unknown): boolean =>
   kind === 'prompt' && typeof id === 'string' && /^(?:skill|template)-/.test(id);
 

@@ -1,6 +1,6 @@
 /**
- * The catalog on the disk. It grows with everything an account makes, and every save writes all of it. So what hasn't changed
- * keeps its text: a save encodes one asset and copies the others, piece by piece, and holds no request up meanwhile.
+ * Reads and writes the catalog's file. It grows with everything an account makes, and every save writes all of it. So each asset
+ * keeps its encoded text until it changes: a save encodes one asset and copies the others, in pieces, and holds up no request.
  */
 import { readFile } from 'node:fs/promises';
 import { isObject, type JsonObject, objectOf, own, setOwn } from '../rules/records.ts';
@@ -15,7 +15,7 @@ function frozen<Asset extends StoredAsset>(asset: Asset): Asset {
   return Object.freeze(asset);
 }
 
-/** For somebody who will add, replace and remove entries. */
+/** A copy whose entries may be added, replaced and removed. The assets in it are shared and frozen. */
 export function copyOf<Asset extends StoredAsset>(catalog: Readonly<LibraryCatalog<Asset>>): LibraryCatalog<Asset> {
   const { projects, assets, removed } = catalog;
   Object.values(assets).forEach(frozen);
@@ -28,8 +28,8 @@ const ENTRY_END = '\n    }';
 const GROUP_BYTES = 32_768;
 
 /**
- * Reads a file of our own writing in small groups of assets, which costs a fraction of parsing a text of many megabytes, and
- * remembers each asset's text. Null for any other form.
+ * Reads a catalog in exactly the form that this program writes, and remembers each asset's text. It parses small groups of
+ * assets, which takes a fraction of the time of parsing many megabytes at once. Null for a file in any other form.
  */
 function readOwnForm(bytes: Buffer): JsonObject | null {
   const start = bytes.indexOf(OPENING) + OPENING.length;
@@ -57,7 +57,7 @@ function readOwnForm(bytes: Buffer): JsonObject | null {
     }
     at = end + 2;
     if (!last) continue;
-    // What is left must be a whole record around an empty list: then all the parts together are the file.
+    // What surrounds the assets must be a complete record with an empty list of assets. Otherwise some part was missed.
     const rest = objectOf(JSON.parse(`${bytes.toString('utf8', 0, start - 2)}{${bytes.toString('utf8', end + 1)}`));
     const whole = bytes.toString('latin1', end, end + CLOSING.length) === CLOSING;
     return whole && isObject(rest['assets']) && !Object.keys(rest['assets']).length ? { ...rest, assets } : null;
@@ -69,7 +69,7 @@ function parse(bytes: Buffer): unknown {
     const found = readOwnForm(bytes);
     if (found) return found;
   } catch {
-    // Edited by hand, or damaged: the usual way tells.
+    // Edited by hand, or damaged: parsing the file as a whole shows which.
   }
   return parseRecord(bytes);
 }

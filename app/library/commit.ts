@@ -1,6 +1,6 @@
 /**
- * The one step that makes a saved file, or an edit, part of the library. It runs inside the write queue and is short: media was
- * fetched, typed and proven before. Either the file stands under its name and the catalog says so, or neither.
+ * The last step of a save: gives a new file its final name and writes the asset into the catalog, or does neither. It runs inside
+ * the write queue, so it has to be short: the media has been fetched and checked before.
  */
 import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
@@ -18,7 +18,7 @@ import { pageAsset, wholePackage } from './skill-files.ts';
 import { recordText, replaceFile, syncFolder } from '../disk/record-file.ts';
 import { type CatalogProject, exists, jsonFile, key, safeName, validId } from './storage.ts';
 
-/** A complete and proven file that waits, under a temporary name, in the folder where it will stay. */
+/** A complete and checked file, under a temporary name in the folder where it will stay. */
 interface StagedFile {
   owner: string;
   projectId: string;
@@ -28,13 +28,13 @@ interface StagedFile {
   mimeType: string;
   ext: string;
   contentHash: string;
-  /** Only for a generated video: a removed project still takes the results of its own tasks. */
+  /** Only for a generated video: its task. A removed project still takes the videos of tasks that were bound to it before. */
   sourceTaskId?: string;
 }
 
 /** What only the main process may ask of a commit. */
 export interface CommitStep {
-  /** Stop before new media is needed, and say where it belongs. */
+  /** Stop if new media is needed, and return where to put it. */
   prepare?: true;
   /** A project of the cloud, looked up before the queue was taken. */
   projectHint?: KnownProject;
@@ -57,7 +57,7 @@ const repeated = async (library: MediaLibrary, owner: string, asset: LibraryAsse
   duplicate: true,
 });
 
-/** The reply to an accepted edit was lost, and the page sends it again with the version it knew. */
+/** Whether a page repeats an edit that was already saved, because the reply got lost. It then sends the previous version. */
 async function isReplay(library: MediaLibrary, owner: string, input: AssetInput, stored: LibraryAsset): Promise<boolean> {
   if (Number(input.version) !== stored.version - 1 || input.dataUrl) return false;
   const same = (['kind', 'prompt', 'projectId', 'favorite', 'originalName'] as const).every(
@@ -69,7 +69,7 @@ async function isReplay(library: MediaLibrary, owner: string, input: AssetInput,
   return JSON.stringify(input.skillPackage ?? null) === JSON.stringify(whole ?? null);
 }
 
-/** An id that is already stored is answered, not stored again; it may come back into the library if its file is whole. */
+/** Answers for an asset that is stored already. With `inLibrary` it also comes back into the library, if its file is complete. */
 async function repeat(library: MediaLibrary, owner: string, catalog: Catalog, asset: LibraryAsset, input: AssetInput) {
   if (input.inLibrary === true && !inLibrary(asset)) {
     if (asset.kind !== 'prompt') await storedFile(library, owner, asset, asset.version, catalog);
@@ -113,7 +113,7 @@ async function describe(
   return { kind, name, prompt, skillPackage: validateSkillPackage(brought, prompt) };
 }
 
-/** The name under which the project's folder is made or found. A project that the user removed never comes back by a save. */
+/** The project's name, also for its folder. Fails for a removed project, unless it still awaits the video that is being saved. */
 async function projectName(library: MediaLibrary, owner: string, catalog: Catalog, projectId: string, step: CommitStep) {
   const entry = own(catalog.projects, projectKey(projectId));
   if (!projectId) return entry?.name ?? '未分类素材';
@@ -134,7 +134,7 @@ async function projectName(library: MediaLibrary, owner: string, catalog: Catalo
 
 type FileFields = Pick<AssetVersion, 'relative' | 'size' | 'mimeType' | 'contentHash' | 'storageProjectId'>;
 
-/** Gives a staged file its name for good. */
+/** Gives a staged file its final name. */
 async function place(
   library: MediaLibrary,
   owner: string,
@@ -143,7 +143,7 @@ async function place(
   staged: StagedFile,
 ): Promise<{ path: string; fields: FileFields }> {
   if (staged.owner !== owner || staged.projectId !== asset.projectId) throw refused('保存目标已变化，请重试', 409);
-  // A crash before the catalog is written leaves this very file behind: the repeated save takes its name instead of doubling it.
+  // If the program crashed before it wrote the catalog, the same file is already here. Take its name, so that there aren't two.
   const isFree = async (path: string) =>
     !(await exists(path)) || (await hashFile(path).catch(() => null))?.sha256 === staged.contentHash;
   let mark = staged.contentHash;
@@ -171,7 +171,7 @@ function reviewed(input: AssetInput, previous: LibraryAsset | undefined, finishe
   return { reviewState, inLibrary: member } as const;
 }
 
-/** Holds the write queue. */
+/** Call it inside the write queue. */
 export async function save(
   library: MediaLibrary,
   owner: string,
@@ -256,14 +256,14 @@ export async function save(
     await library.writeCatalog(owner, catalog);
     return { ok: true, asset: await pageAsset(library, owner, asset) };
   } catch (error) {
-    // A file that no record names would never be found again.
+    // Without a record, nobody would ever find this file again.
     if (placed) await rm(placed.path, { force: true }).catch(() => {});
     if (step.staged?.sourceTaskId && error instanceof Error) Object.assign(error, { saveStage: 'record_result' });
     throw error;
   }
 }
 
-/** Every version so far. The oldest catalogs kept only the asset itself. */
+/** Every version so far. The oldest catalogs have no list of versions, only the asset itself. */
 export function versionsOf(asset: LibraryAsset | undefined): AssetVersion[] {
   if (!asset) return [];
   if (asset.versions) return asset.versions;

@@ -55,7 +55,7 @@ async function thumbnail(library: MediaLibrary, request: Request, owner: string,
   });
 }
 
-/** A half character has no percent-encoding. */
+/** `encodeURIComponent` fails on half a surrogate pair, which a cut name may contain. */
 const headerName = (name: string) => encodeURIComponent(name.replace(/\p{Surrogate}/gu, ''));
 
 export async function content(
@@ -70,7 +70,7 @@ export async function content(
   if (query.get('thumbnail') === '1') return thumbnail(library, request, owner, file);
 
   const { size, mimeType, contentHash } = file.record;
-  // Whoever reads in parts must notice when another version took the file's place.
+  // Players read a file in parts. They must notice when another version has taken its place.
   const tag = contentHash ? `"${contentHash}"` : '';
   const condition = request.headers.get('if-range');
   const changed = condition !== null && condition !== tag;

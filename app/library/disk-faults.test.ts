@@ -1,6 +1,7 @@
 /**
- * The program is stopped, or the disk is full, at every single change of the disk in turn. Afterwards a new start must find
- * records that parse, every file that was finished, and nothing of the user's touched; and the same work must succeed.
+ * Runs each kind of work again and again, and each time stops the program or fills the disk at the next of its disk changes.
+ * After every fault a new start must find readable records, all finished files and the user's own files, and the work must then
+ * succeed.
  */
 import { createHash } from 'node:crypto';
 import {
@@ -24,7 +25,7 @@ import { LocalResults } from './results/local-results.ts';
 import { atomicJson } from './storage.ts';
 import { video, picture, testCloud } from './test-media.ts';
 
-/** What happens at the n-th call that changes the disk. After a stop every call fails: nobody is left to clean up. */
+/** Makes the n-th call that changes the disk fail. After a stop all later calls fail too: a stopped program can't clean up. */
 const disk = vi.hoisted(() => {
   const changes = /^(?:open|write|writeFile|mkdir|rmdir|rm|rename|link|unlink|copyFile|cp)$/;
   const fills = /^(?:open|write|writeFile|mkdir|link|copyFile|cp)$/;
@@ -45,10 +46,10 @@ const disk = vi.hoisted(() => {
     arm(kind: typeof fault, call: number) {
       [calls, at, fault, struck] = [0, call, kind, false];
     },
-    /** Whether the fault lay beyond the last call. */
+    /** Whether the work ended before the fault came. */
     passed: () => calls < at,
     struck: () => struck,
-    /** Another program holds a file for the next so many tries to replace it. */
+    /** Lets the next attempts to replace a file fail, as if another program had it open. */
     hold: (times: number) => {
       busy = times;
     },
@@ -71,7 +72,7 @@ vi.mock('node:fs/promises', async load => {
         if (typeof value !== 'function') return value;
         const call = value.bind(target) as (...values: unknown[]) => unknown;
         if (name === 'close') return call;
-        // The disk itself is not what is tested.
+        // Flushing takes long and has no effect on this test.
         return guard(String(name), name === 'sync' ? () => undefined : call);
       },
     });
@@ -116,7 +117,7 @@ afterAll(() => rmSync(base, { recursive: true, force: true }));
 
 const OWN_WORKS = ['my own video', 'my own script'] as const;
 
-/** What every run begins with: a picture, a video, and files of the user's own. */
+/** Every run begins with a picture, a video, and files of the user's own. */
 beforeAll(async () => {
   mkdirSync(join(folder, 'trash'), { recursive: true });
   const library = start();
@@ -140,7 +141,7 @@ async function check(after: string): Promise<MediaLibrary> {
   await library.init();
   const found = files();
   for (const file of found) if (file.endsWith('.json')) expect(() => JSON.parse(readFileSync(file, 'utf8')), file).not.toThrow();
-  // Every finished file is still somewhere, and every record finds its own.
+  // Every finished file is still somewhere, and every record finds its file.
   const hashes = new Set(found.map(file => hash(readFileSync(file))));
   for (const bytes of [picture(1).bytes, video(1), ...OWN_WORKS.map(text => Buffer.from(text))])
     expect(hashes.has(hash(bytes)), after).toBe(true);
@@ -165,7 +166,7 @@ const ANSWERS: Record<string, object> = {
 };
 let days = 0;
 
-/** From the order to the receipt, a day after whatever happened before. */
+/** Orders a video and waits until its receipt is confirmed. The clock goes on by a day each time, so that all retries are due. */
 async function orderVideo(library: MediaLibrary): Promise<void> {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + ++days * 86_400_000 });
   const receipts: unknown[] = [];
@@ -225,9 +226,9 @@ const works: Record<string, (library: MediaLibrary) => Promise<unknown>> = {
   'the library moves': library => library.relocate(join(folder, 'disk')),
 };
 
-// A few hundred runs each: how long that takes says nothing but how busy the machine is.
+// The long time limit is for busy machines: each of these tests runs its work a few hundred times.
 test.each(Object.entries(works))(
-  '%s',
+  'a stopped program or a full disk loses nothing while %s',
   async (_name, work) => {
     for (const fault of ['stop', 'full'] as const)
       for (let call = 1; ; call++) {
@@ -276,7 +277,7 @@ test.each<[string, (library: MediaLibrary) => Promise<unknown>]>([
     },
   ],
   [
-    'a video is to be saved again',
+    'a video is saved again',
     async library => {
       const results = new LocalResults({ library, networkFetch: testCloud({}) });
       const body = JSON.stringify({ action: 'retry', ids: ['auto-1'] });
@@ -288,7 +289,7 @@ test.each<[string, (library: MediaLibrary) => Promise<unknown>]>([
     },
   ],
   ['the library moves', library => library.relocate(join(folder, 'disk'))],
-])('a disk that is full while %s is told in words', async (_name, work) => {
+])('the user is told that the disk is full while %s', async (_name, work) => {
   const told = new Set<string>();
   for (let call = 1; ; call++) {
     rmSync(folder, { recursive: true, force: true });
@@ -304,7 +305,7 @@ test.each<[string, (library: MediaLibrary) => Promise<unknown>]>([
   expect([...told]).toEqual([expect.stringContaining('空间不足')]);
 });
 
-test('a record that another program holds is replaced a little later, or stays', async () => {
+test('a record that another program has open is replaced a little later, or stays as it is', async () => {
   const file = join(base, 'record.json');
   await atomicJson(file, 1);
   disk.hold(4);
@@ -315,7 +316,7 @@ test('a record that another program holds is replaced a little later, or stays',
   expect(readdirSync(base).filter(name => name.startsWith('record'))).toEqual(['record.json']);
 });
 
-test('a project opens while its disk takes no change', async () => {
+test('a project opens although its disk refuses every change', async () => {
   const library = start();
   await library.init();
   const projects = new LocalProjects({ library, networkFetch: testCloud({}) });

@@ -1,7 +1,6 @@
 /**
- * Looks at files for listings of thousands. The look itself takes microseconds, but asking the system for each file by itself costs
- * this thread several times as much, and a sleeping disk must not hold it: so a thread of its own looks at all that are asked for
- * together.
+ * Gets the kind and size of thousands of files for listings. Asking the system for each file separately would cost the main
+ * thread several times as much, and a sleeping disk must not block it. So a separate thread looks at many files at once.
  */
 import { Worker } from 'node:worker_threads';
 
@@ -12,7 +11,7 @@ interface FileLook {
 
 type Answer = FileLook | { code: string; message: string };
 
-/** As text, since it has to run wherever this file is bundled into. */
+/** The worker's code, as text: this module is bundled into other files, so there is no file of its own to load. */
 const LOOK = `
 const { lstatSync } = require('node:fs');
 const { parentPort } = require('node:worker_threads');
@@ -67,7 +66,7 @@ function send(): void {
   waiting = [];
 }
 
-/** Fails like `lstat` when there is nothing. */
+/** Fails like `lstat` if there is no such file. */
 export function lookAt(path: string): Promise<FileLook> {
   return new Promise((resolve, reject) => {
     if (!waiting.length) setImmediate(send);

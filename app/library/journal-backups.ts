@@ -16,7 +16,7 @@ const isObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 const isRecordMap = (value: unknown): boolean => value === undefined || (isObject(value) && Object.values(value).every(isObject));
 
-/** Fails, saying how, when the bytes are not a journal. */
+/** Fails with the reason if the bytes are not a journal. */
 export function assertJournalSnapshot(bytes: Uint8Array): void {
   const data = parseRecord(bytes);
   const valid =
@@ -30,7 +30,7 @@ export function assertJournalSnapshot(bytes: Uint8Array): void {
 interface Found {
   inode: bigint;
   size: bigint;
-  /** Tells this very state of the file from every other. */
+  /** Changes with every change of the file. */
   stamp: string;
 }
 
@@ -43,7 +43,7 @@ async function find(file: string): Promise<Found | null> {
   return entry && { inode: entry.ino, size: entry.size, stamp: [entry.ino, entry.size, entry.mtimeNs].join('|') };
 }
 
-/** Journals of thousands of tasks are proven once, not with every change. */
+/** Files that have been checked already. Parsing a journal of thousands of tasks at every change would take too long. */
 const proven = new Set<string>();
 
 async function assertWhole(file: string, { stamp }: Found): Promise<void> {
@@ -52,7 +52,9 @@ async function assertWhole(file: string, { stamp }: Found): Promise<void> {
   proven.add(stamp);
 }
 
-/** Another name for the same bytes costs nothing: a journal is only ever replaced, never changed in place. */
+/**
+ * Makes the backup a second name (a hard link) of the same file. A journal is only ever replaced, so the backup never changes.
+ */
 async function keepAs(file: string, backup: string): Promise<void> {
   const name = `${backup}.${randomUUID()}.tmp`;
   try {
@@ -84,7 +86,7 @@ async function preserve(file: string): Promise<void> {
   await keepAs(file, backup);
 }
 
-/** Puts a whole journal in place of the one before, of which two versions stay. */
+/** Replaces a journal with a whole new one. The last two good versions stay as backups. */
 export async function replaceJournal(file: string, content: Content): Promise<void> {
   await writeBytes(file, content, { before: () => preserve(file) });
   const written = await find(file);

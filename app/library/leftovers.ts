@@ -1,6 +1,6 @@
 /**
- * A program that is stopped in the middle of a write leaves things in the user's folders: a temporary file, or the name that a
- * renamed file had before. Only what is provably of no use goes.
+ * Removes what a stopped program left in the user's folders: temporary files, and the old names of renamed files. A file goes
+ * only if it is certain that nobody needs it.
  */
 import { lstat, readdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
@@ -18,7 +18,7 @@ const KEYED = /-([0-9a-f]{20})-v\d+-[0-9a-f]{8}\.[A-Za-z0-9]+$/;
 
 const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch(() => []);
 
-/** Inside the write queue, where no record is being written. */
+/** Call it inside the write queue: then no record is being written, and none of these files is in use. */
 async function removeTemporaryFiles(folder: string, names: readonly string[]): Promise<void> {
   for (const name of names) if (TEMPORARY.test(name)) await rm(join(folder, name), { force: true });
 }
@@ -30,10 +30,13 @@ async function isSameContent(one: string, other: string): Promise<boolean> {
   return (await hashFile(one)).sha256 === (await hashFile(other)).sha256;
 }
 
-/** A file with an asset's key that the catalog doesn't name, beside one with the same bytes that it does name. */
+/**
+ * Removes the second name that a stopped rename left: the catalog doesn't name it, but names a file with the same content beside
+ * it.
+ */
 async function removeSecondName(library: MediaLibrary, owner: string, catalog: Catalog, asset: LibraryAsset, file: string) {
   const stored = versionsOf(asset).filter(version => version.relative);
-  // On many disks two names that differ in their letters alone are one file.
+  // On many disks, names that differ only in upper and lower case are the same file.
   if (stored.some(({ relative }) => basename(relative).toLowerCase() === basename(file).toLowerCase())) return;
   for (const version of stored) {
     const named = await library.resolveRecord(owner, version, asset, catalog);
@@ -48,7 +51,7 @@ async function tidyProject(library: MediaLibrary, owner: string, projectId: stri
   if (!project) return;
   const root = await library.projectFolder(owner, project);
   const inRoot = await namesIn(root);
-  // Looking for a folder that has gone takes long among hundreds of projects: once is enough.
+  // Looking for a missing folder takes long among hundreds of projects. Stop here, or each category would start the search again.
   if (!inRoot.length) return;
   for (const category of CATEGORIES) {
     const folder = await library.resolveProject(owner, project, category);
@@ -63,7 +66,9 @@ async function tidyProject(library: MediaLibrary, owner: string, projectId: stri
   await removeTemporaryFiles(root, inRoot);
 }
 
-/** Once for each account and run. It takes the write queue for one project at a time, and a folder that fails is left alone. */
+/**
+ * Runs once for each account after a start. It enters the write queue for one project at a time, and skips a folder that fails.
+ */
 export async function removeLeftovers(library: MediaLibrary, owner: string): Promise<void> {
   const { projects, assets } = await library.snapshot(owner);
   const account = library.accountRoot(owner);

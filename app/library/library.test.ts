@@ -41,7 +41,7 @@ function make(options: Partial<LibraryOptions> = {}): MediaLibrary {
   return made;
 }
 
-/** What a page sends, and what it gets. */
+/** Sends a page's request and returns the reply. */
 async function call(
   method: string,
   path: string,
@@ -64,7 +64,7 @@ const request = () => new Request(ORIGIN);
 const RESULT = { id: 'auto-1', projectId: 'p', taskId: 't1', name: '12' };
 const saveVideo = (input = {}) => library.saveResult(owner, { ...RESULT, ...input }, request());
 
-test('an upload lands in the project folder, and edits keep its file', async () => {
+test('an upload is stored in the project folder, and edits keep its file', async () => {
   expect(await upload({ id: 'abc' })).toMatchObject({ status: 200, value: { ok: true, asset: { version: 1, inLibrary: true } } });
   const [name = ''] = await readdir(inProject('图片'));
   expect(name).toMatch(/^猫咪-ba7816bf8f01cfea4141-v1-[0-9a-f]{8}\.png$/);
@@ -81,7 +81,7 @@ test('an upload lands in the project folder, and edits keep its file', async () 
   expect((await call('GET', '/api/library/assets/abc/versions'))?.value.versions).toHaveLength(2);
 });
 
-test('what cannot be saved is refused and leaves nothing', async () => {
+test('what cannot be saved is refused and leaves no files', async () => {
   const cases: [AssetInput, number, string][] = [
     [{ kind: 'movie' }, 400, '素材类型无效'],
     [{ name: 'x'.repeat(161) }, 400, '素材名称或提示词长度无效'],
@@ -99,7 +99,7 @@ test('what cannot be saved is refused and leaves nothing', async () => {
   expect(await readdir(inProject('音频'))).toEqual([]);
 });
 
-test('ids that name parts of every object are ids like others', async () => {
+test('ids such as "constructor" are ordinary ids', async () => {
   for (const id of ['constructor', '__proto__', 'toString']) {
     expect(await call('GET', `/api/library/assets/${id}`)).toBeNull();
     projects.set(id, id);
@@ -109,7 +109,7 @@ test('ids that name parts of every object are ids like others', async () => {
   expect((await listed()).sort()).toEqual(['__proto__', 'constructor', 'toString']);
 });
 
-test('project folders take the name that people gave, and never somebody else’s folder', async () => {
+test('project folders are named after their project and never take over a folder that exists', async () => {
   await mkdir(inProject(), { recursive: true });
   await writeFile(inProject('mine.txt'), 'mine');
   const long = `${'长'.repeat(58)}. 😀尾`;
@@ -137,7 +137,7 @@ test('project folders take the name that people gave, and never somebody else’
   expect(await readdir(inProject())).toEqual(['mine.txt']);
 });
 
-test('stored files are served whole, in parts, and only as long as they are whole', async () => {
+test('stored files are served whole or in parts, and refused when they are incomplete', async () => {
   await upload({ id: 'a', name: 'a/b\ud83d' });
   const { bytes } = picture(1);
   const path = '/api/library/assets/a/content?version=1';
@@ -169,7 +169,7 @@ test('stored files are served whole, in parts, and only as long as they are whol
   expect(await call('GET', path)).toMatchObject({ status: 403 });
 });
 
-test('only the signed-in account is answered, and changes say whose list they saw', async () => {
+test('only the signed-in account is answered, and a change must name the account whose list the user saw', async () => {
   await upload({ id: 'a' });
   const cases: [string, string, Record<string, string>, number, string][] = [
     ['GET', '/api/library/assets', { 'X-Workspace-Owner': 'bob' }, 409, '账号已切换'],
@@ -190,7 +190,7 @@ test('only the signed-in account is answered, and changes say whose list they sa
   expect(await call('GET', '/api/library/assets/a', undefined, {})).toMatchObject({ status: 401 });
 });
 
-test('the list joins what is here with what is in the cloud', async () => {
+test('the list has the local assets and those of the cloud', async () => {
   await upload({ id: 'a' });
   await upload({ id: 'hidden' });
   await call('DELETE', '/api/library/assets/hidden');
@@ -208,7 +208,7 @@ test('the list joins what is here with what is in the cloud', async () => {
   expect(await list('?storage=local&projectId=other')).toEqual([[], { ok: true, cloudWarning: '' }]);
 });
 
-test('an edit of a cloud asset is a copy here', async () => {
+test('editing a cloud asset makes a local copy', async () => {
   const dataUrl = '/api/library/assets/c/content?version=4';
   files['/api/library/assets/c'] = () =>
     Response.json({ asset: { id: 'c', kind: 'image', name: '云', projectId: 'p', version: 4, dataUrl } });
@@ -247,7 +247,7 @@ describe('the files of a Skill', () => {
   const stored = () => readdir(join(library.accountRoot(owner), 'Skill文件')).catch(() => []);
   const index = () => readFile(library.indexPath(owner), 'utf8');
 
-  test('lie on the disk once, and pages get all of them', async () => {
+  test('are stored once for all versions, and pages get all of them', async () => {
     await upload(skill('skill-1', '一'));
     const edit = { prompt: '二', version: 1, skillPackage: skillPackage('二') };
     expect((await call('PUT', path, edit))?.value.asset.skillPackage).toEqual(skillPackage('二'));
@@ -262,7 +262,7 @@ describe('the files of a Skill', () => {
     expect(list?.value.assets[0]).toMatchObject({ id: 'skill-1', skillPackage: skillPackage('三') });
   });
 
-  test('go once the catalog no longer names them', async () => {
+  test('are removed once the catalog no longer names them', async () => {
     for (const id of ['skill-1', 'skill-2']) await upload(skill(id, id));
     await library.trashAssets(owner, ['skill-1']);
     expect(await stored()).toHaveLength(2);
@@ -273,7 +273,7 @@ describe('the files of a Skill', () => {
     expect(await stored()).toEqual([]);
   });
 
-  test('outlast a catalog that is away for a while', async () => {
+  test('are kept while the catalog is missing', async () => {
     await upload(skill('skill-1', '一'));
     const whole = await packages();
     await rename(library.indexPath(owner), `${library.indexPath(owner)}.away`);
@@ -283,7 +283,7 @@ describe('the files of a Skill', () => {
     expect(await packages()).toEqual(whole);
   });
 
-  test('that an older catalog holds itself are read there, and leave it with the next save', async () => {
+  test('are read from an older catalog that contains them, and become files with the next save', async () => {
     await upload(skill('skill-1', '一'));
     await call('PUT', path, { prompt: '二', version: 1 });
     const old = await library.catalog(owner);
@@ -298,7 +298,7 @@ describe('the files of a Skill', () => {
     expect(await index()).not.toContain(base64('镜头表'));
   });
 
-  test('that are damaged count as lost, until the Skill is imported again', async () => {
+  test('count as lost when they are damaged, until the Skill is imported again', async () => {
     await upload(skill('skill-1', '一'));
     for (const name of await stored()) await writeFile(join(library.accountRoot(owner), 'Skill文件', name), '坏了');
     const [damaged] = await packages();
@@ -307,7 +307,7 @@ describe('the files of a Skill', () => {
     expect(await packages()).toEqual([skillPackage('一')]);
   });
 
-  test('that cannot be read take nothing else out of view', async () => {
+  test('hide nothing else when they cannot be read', async () => {
     await upload(skill('skill-1', '一'));
     await rm(join(library.accountRoot(owner), 'Skill文件'), { recursive: true });
     const list = await call('GET', '/api/library/assets?storage=local');
@@ -318,7 +318,7 @@ describe('the files of a Skill', () => {
   });
 });
 
-test('a finished video is read once, however many wait for it', async () => {
+test('a finished video is read once, however many requests wait for it', async () => {
   await library.exclusive(async () => {
     const catalog = await library.catalog(owner);
     await library.ensureProjectFolders(owner, catalog, 'p', '分镜');
@@ -355,7 +355,7 @@ test('a finished video is read once, however many wait for it', async () => {
   expect(await readdir(inProject('视频'))).toEqual([]);
 });
 
-test('a video of one account never lands with another', async () => {
+test('a video of one account is never saved for another', async () => {
   await upload({});
   files['/api/user/tasks/t1/content'] = () => {
     owner = 'bob';
@@ -369,7 +369,7 @@ test('a video of one account never lands with another', async () => {
   expect(await saveVideo()).toMatchObject({ asset: { version: 1 } });
 });
 
-test('a generated picture is saved once for all who ask', async () => {
+test('a generated picture is saved once for all requests', async () => {
   const dataUrl = '/api/image-generation/jobs/j/images/1';
   files[dataUrl] = picture(5).bytes;
   const ask = (more = {}) => upload({ id: 'j-1', dataUrl, sourceImageId: 'j-1', ...more });
@@ -383,7 +383,7 @@ test('a generated picture is saved once for all who ask', async () => {
   expect((await call('GET', '/api/library/assets/j-1/content'))?.value).toEqual(picture(5).bytes);
 });
 
-test('assets in use are named and kept', async () => {
+test('assets that a project uses are kept, and the refusal names the project', async () => {
   await upload({ id: 'a' });
   const draft = { value: { assetId: 'a' } };
   await writeFile(
@@ -409,7 +409,7 @@ test('assets in use are named and kept', async () => {
   expect(await upload({ id: 'a' })).toMatchObject({ status: 410 });
 });
 
-test('a rename takes all versions along and overwrites nothing', async () => {
+test('a rename renames the files of all versions and overwrites nothing', async () => {
   await upload({ id: 'a' });
   await call('PUT', '/api/library/assets/a', { version: 1, replaceMedia: true, dataUrl: picture(2).dataUrl });
   expect(await library.renameAsset(owner, 'a', '小猫')).toMatchObject({ asset: { version: 3, name: '小猫' } });
@@ -448,7 +448,7 @@ test('videos are called by the number of their task', async () => {
   expect((await call('GET', '/api/user/tasks/t1/content'))?.value).toEqual(video(1));
 });
 
-test('a project whose folder has gone never shows, names or deletes the videos of one that has got its name', async () => {
+test('a project whose folder is gone never shows, renames or deletes the videos of another project in its place', async () => {
   projects.set('q', '外景');
   for (const [n, projectId] of ['p', 'q'].entries()) {
     files[`/api/user/tasks/t${n}/content`] = video(n);
@@ -461,7 +461,7 @@ test('a project whose folder has gone never shows, names or deletes the videos o
   expect(await shown('auto-0')).toMatchObject({ status: 404, value: { code: 'file_missing' } });
   await expect(library.renameAsset(owner, 'auto-0', '13', { taskNumberFilename: true })).rejects.toThrow('已移动或删除');
 
-  // Saved again, it gets a folder of its own.
+  // Saving the video again gives its project a new folder.
   await saveVideo({ id: 'auto-0', taskId: 't0' });
   expect((await shown('auto-0'))?.value).toEqual(video(0));
   const next = join(library.accountRoot(owner), '分镜 (2)');
@@ -471,7 +471,7 @@ test('a project whose folder has gone never shows, names or deletes the videos o
   expect((await shown('auto-1'))?.value).toEqual(video(1));
 });
 
-test("an upscaled video is served at its task's own address, the last attempt first", async () => {
+test('the address of a task serves its upscaled video, from the last attempt', async () => {
   for (const attempt of [9, 10, 2]) {
     const taskId = `t1-upscale-${attempt}`;
     files[`/api/user/tasks/${taskId}/content`] = video(attempt);
@@ -491,8 +491,8 @@ test("an upscaled video is served at its task's own address, the last attempt fi
 
 test.each<[string, (away: string) => Promise<unknown>]>([
   ['its folder is missing', async () => {}],
-  ['an empty place stayed behind', () => mkdir(library.root)],
-])('while the disk of the library is away (%s), it neither moves nor is begun anew', async (_name, leave) => {
+  ['an empty folder is left in its place', () => mkdir(library.root)],
+])('while the disk of the library is away (%s), the library is neither moved nor created again', async (_name, leave) => {
   await upload({ id: 'a' });
   await rename(library.root, join(folder, 'away'));
   await leave(library.root);
@@ -503,7 +503,7 @@ test.each<[string, (away: string) => Promise<unknown>]>([
   expect(await readdir(folder, { recursive: true })).toEqual(before);
 });
 
-test('another account that signs in while the disk of the library is away leaves nothing in its place', async () => {
+test('another account that signs in while the disk of the library is away creates nothing in its place', async () => {
   await upload({ id: 'a' });
   await rename(library.root, join(folder, 'away'));
   const before = await readdir(folder);

@@ -19,7 +19,7 @@ test('a page keeps its list through changes and is sent only those', async () =>
   const { firstPage } = assetPages();
   const look = async (owner = 'lan') => (await firstPage(owner, true, read)).assets?.map(({ name }) => name).join();
 
-  // Who comes while the long list is on its way doesn't have it sent again.
+  // Three requests at the same time send the long list only once.
   expect(await Promise.all([look(), look(), look()])).toEqual(Array(3).fill('a,b,c,cloud'));
   expect(sent.splice(0)).toEqual([['a', 'b', 'c'], [], []]);
 
@@ -29,7 +29,7 @@ test('a page keeps its list through changes and is sent only those', async () =>
   assets = { ...assets, a: { ...a, inLibrary: false } };
   expect([await look(), sent.splice(0)]).toEqual(['B,d,cloud', [[]]]);
 
-  // Only its file has come back.
+  // Only the Skill's file has changed: it was missing and is back.
   const skill = (data: string | null) => asset('e', { skillPackage: { files: [{ path: 'SKILL.md', data }] } });
   const before = assets;
   assets = { ...before, e: skill(null) };
@@ -39,7 +39,7 @@ test('a page keeps its list through changes and is sent only those', async () =>
   assets = before;
   expect([await look(), sent.splice(0)]).toEqual(['B,d,cloud', [[]]]);
 
-  // The program was started again, or another account is signed in: nothing of the old list is relied on.
+  // After a restart of the program, and for another account, the whole list is sent.
   lists = new SentLists<LibraryAsset>(inLibrary);
   expect([await look(), sent.splice(0)]).toEqual(['B,d,cloud', [['b', 'd']]]);
   expect([await look('mei'), sent.splice(0)]).toEqual(['B,d,cloud', [['b', 'd']]]);

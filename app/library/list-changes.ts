@@ -1,6 +1,6 @@
 /**
- * Pages look at long lists again and again, and one may be many megabytes long. A page that names the list it has is told only what
- * has changed since.
+ * Pages read long lists again and again, and a list may have many megabytes. So every list gets a mark, and a page that sends the
+ * mark of its list gets only what has changed since then.
  */
 import { randomUUID } from 'node:crypto';
 import { own } from '../rules/records.ts';
@@ -10,16 +10,16 @@ type Items<T> = Readonly<Record<string, T>>;
 interface ListChanges<T> {
   /** Names this list in the page's next request. */
   mark: string;
-  /** False when the page is given all of it: the list that it named is not known any more. */
+  /** False if the page gets the whole list, because the list that it named is no longer known. */
   since: boolean;
   changed: T[];
   gone: string[];
 }
 
-/** Enough for the pages that are open; an older list is given whole. */
+/** Enough for the open pages. A page with an older list gets the whole list again. */
 const KEPT = 6;
 
-/** Items never change themselves: a changed one is another object. */
+/** Finds changes by comparing objects. So an item must be replaced by a new object, never changed itself. */
 export class SentLists<T extends object> {
   private lists: { mark: string; owner: string; items: Items<T> }[] = [];
 

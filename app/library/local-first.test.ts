@@ -45,7 +45,7 @@ async function call(
   return reply && { status: reply.status, ...(await reply.json()) };
 }
 
-test('an asset for the cloud alone is sent on with its project registered, and never for another account', async () => {
+test('an asset for the cloud alone is sent there after its project is registered, and never for another account', async () => {
   files = {
     '/api/library/workflow': () => new Response('', { status: 409 }),
     '/api/library/assets': () => Response.json({ ok: true }),
@@ -61,7 +61,7 @@ test('an asset for the cloud alone is sent on with its project registered, and n
   expect(await readdir(local.library.accountRoot(OWNER))).not.toContain('未分类素材');
 });
 
-test('assets of the cloud are copied with their proof, and the rest is named', async () => {
+test('assets of the cloud are copied if their hash is right, and the others are reported', async () => {
   const hash = createHash('sha256').update(picture(1).bytes).digest('hex');
   const record = (id: string, contentHash = hash) =>
     Buffer.from(
@@ -88,7 +88,7 @@ test('assets of the cloud are copied with their proof, and the rest is named', a
   expect((await local.library.catalog(OWNER)).assets['good']).toMatchObject({ version: 3, contentHash: hash });
 });
 
-test('what lies here is read here, and a lost file is not fetched behind the user’s back', async () => {
+test('local files are read from the disk, and a lost one is not fetched without the user knowing', async () => {
   await call('POST', '/api/library/assets', { id: 'cat', name: '猫', kind: 'image', dataUrl: picture(1).dataUrl });
   const read = () => local.library.networkFetch(new Request(`${ORIGIN}/api/library/assets/cat/content?version=1`));
   expect(Buffer.from(await (await read()).arrayBuffer())).toEqual(picture(1).bytes);
@@ -98,7 +98,7 @@ test('what lies here is read here, and a lost file is not fetched behind the use
   expect(asked).toEqual([]);
 });
 
-test('a removed project still takes what was bound to it before, and nothing else', async () => {
+test('a removed project still takes the videos that were bound to it before, and no others', async () => {
   await call('POST', '/api/library/projects', { id: 'p1', name: '分镜' });
   await local.results.mutate(OWNER, journal => {
     const row = { id: 'r1', taskId: 't1', projectId: 'p1', protocol: 2, state: 'waiting', kind: 'video' };
@@ -121,12 +121,12 @@ test.each([
   ['/api/desktop-storage/delete', '', OWNER],
   ['/api/desktop-local/results', '{', OWNER],
   ['/api/library/assets', '{}', '%E4%'],
-])('%s with the body "%s" for the owner %s is refused in our own words', async (path, body, owner) => {
+])('%s with the body "%s" for the owner %s is refused with a message of our own', async (path, body, owner) => {
   const reply = await local.handle(new Request(ORIGIN + path, { method: 'POST', body, headers: { 'X-Workspace-Owner': owner } }));
   expect([reply?.status, (await reply?.json())?.error]).toEqual([400, expect.stringMatching(/^[^A-Za-z]+$/)]);
 });
 
-test('a library whose disk goes away in the middle is never begun anew in its place, and is there again with the disk', async () => {
+test('a library whose disk is disconnected is never created again in its place, and works once the disk is back', async () => {
   await call('POST', '/api/library/projects', { id: 'p1', name: '分镜' });
   await local.results.recover(OWNER);
   const { root } = local.library;
@@ -141,7 +141,7 @@ test('a library whose disk goes away in the middle is never begun anew in its pl
   expect(await list()).toMatchObject({ projects: [{ id: 'p1' }] });
 });
 
-test('a picture that was ordered while another library stood in is saved there', async () => {
+test('a picture that was ordered while a temporary library was open is saved there', async () => {
   const address = '/api/image-generation/jobs/lamp/images/0';
   files = { [address]: picture(1).bytes };
   const other = createLocalFirst(optionsAt('interim'));

@@ -1,6 +1,6 @@
 /**
- * The one object through which the program reaches everything that is kept on this computer: it answers what can be answered here,
- * and makes ready what must go to the cloud.
+ * One object for everything that is kept on this computer. It answers the requests that can be answered here, and prepares those
+ * that must go to the cloud.
  */
 import type { Fetch } from '../road/fetch.ts';
 import { matchesOwner } from '../road/owner-guard.ts';
@@ -26,14 +26,17 @@ export interface LocalFirst extends Pick<Submission, 'prepare'> {
   readonly library: MediaLibrary;
   readonly projects: LocalProjects;
   readonly results: LocalResults;
-  /** Null when nothing here answers. */
+  /** Null if the request has to go to the cloud. */
   handle(request: Request): Promise<Response | null>;
   /** Has to end before the first request. It chooses a root unless one is given. */
   init(root?: string): Promise<void>;
   close(): void;
 }
 
-/** Libraries that stood in for this one for a run. Nobody sees them, but what was ordered there still comes home there. */
+/**
+ * Opens the temporary libraries that earlier runs used while this one was out of reach. Pages don't show them, but what was
+ * ordered there is still saved there.
+ */
 export async function openInterim(
   options: LocalFirstOptions,
   open: MediaLibrary,
@@ -67,7 +70,7 @@ export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
   const getProject = async (owner: string, id: string): Promise<LocalProject | undefined> =>
     own((await projects.snapshot(owner)).projects, id);
 
-  /** Also finds a removed project for a task that was bound to it before: what was paid for still arrives. */
+  /** Also finds a removed project, if the task was bound to it before: its video is paid for and still has to be saved. */
   const getResultProject = async (owner: string, id: string, taskId: string): Promise<LocalProject | null> => {
     library.assertOwner(owner);
     const records = await projects.snapshot(owner);
@@ -81,7 +84,7 @@ export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
     return bound ? retired : null;
   };
 
-  /** For the library's own reads: media that lies on this computer is copied here and not fetched again. */
+  /** For the library's own requests: copies media that is already on this computer instead of fetching it again. */
   const localFirstFetch: Fetch = async request => {
     if (urlOf(request).origin === origin && inClass(request, 'localFirst')) {
       const answered = (await results.handle(request)) ?? (await library.handle(request));
@@ -103,7 +106,7 @@ export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
     return owner;
   };
 
-  /** An asset that is to live in the cloud alone: nothing is written here. */
+  /** Creates an asset in the cloud alone: nothing is written on this computer. */
   async function createInCloud(request: Request): Promise<Response> {
     const owner = signedIn(request);
     const { projectId } = await requestJson(request.clone());

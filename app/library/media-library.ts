@@ -1,6 +1,6 @@
 /**
- * The media library: everything an account made or brought, on its own disk. This class is the table of contents; the files
- * beside it hold the work.
+ * The media library: everything that an account made or imported, on the user's disk. This class lists what the library can do;
+ * the code for it is in the files beside this one.
  */
 import type { Fetch } from '../road/fetch.ts';
 import { Failure } from '../rules/failure.ts';
@@ -40,7 +40,7 @@ export interface VideoSaveEvent extends Partial<SaveFailure> {
 }
 
 export interface LibraryOptions extends StorageOptions {
-  /** The cloud's. */
+  /** The cloud's origin. */
   origin: string;
   networkFetch: Fetch;
   /** A client without the session, for signed addresses of pictures. */
@@ -48,14 +48,17 @@ export interface LibraryOptions extends StorageOptions {
   /** Moves a file to the system's trash; rejects when it is still there. */
   trashItem: (path: string) => Promise<void>;
   showItemInFolder: (path: string) => Promise<void> | void;
-  /** What only the pages know of their projects. It runs while the write queue is held: it must ask the library nothing. */
+  /**
+   * Reads what only the pages know of their projects. It runs inside the write queue, so nothing in it may enter that queue
+   * again: it would wait forever.
+   */
   getProjectReferenceDocuments?: (owner: string) => Promise<ProjectReferenceDocument[]>;
   resolveProjectLocation?: (owner: string, token: string) => Promise<string> | string;
   recordVideoSave?: (event: VideoSaveEvent) => unknown;
   transferOptions?: Partial<TransferBudgets>;
 }
 
-/** What is saved: fields from a page or from the cloud, each checked before it is believed. */
+/** The fields of an asset to save. They come from a page or from the cloud, so each is checked before it is used. */
 export type AssetInput = Partial<
   Record<
     | 'id'
@@ -77,7 +80,10 @@ export type AssetInput = Partial<
     unknown
   >
 > & {
-  /** The cloud's version that a local copy begins with. Only the main process sets it, and the next. */
+  /**
+   * The local copy's first version is this number plus one, so that it continues the cloud's versions. Only the main process sets
+   * this field and the next.
+   */
   _cloudVersion?: number;
   _expectedHash?: string;
 };
@@ -122,20 +128,23 @@ export interface LibraryInfo {
 
 export class MediaLibrary extends LibraryStorage<LibraryAsset> {
   readonly origin: string;
-  /** Answers from this computer first, once the local-first facade has wrapped it. */
+  /** Answers from this computer first, once `createLocalFirst` has set that up. */
   networkFetch: Fetch;
-  /** Always the cloud: a video whose file is gone is read anew. */
+  /** Always asks the cloud: a video whose local file is gone has to be downloaded again. */
   resultNetworkFetch?: Fetch;
   getProject?: (owner: string, id: string) => Promise<KnownProject | null | undefined>;
   /** Also knows a removed project while a result that was bound to it before is being saved. */
   getResultProject?: (owner: string, id: string, taskId: string) => Promise<KnownProject | null | undefined>;
-  /** Those that stood in for this one for a run. Pictures that were ordered there are still saved there. */
+  /** Temporary libraries that earlier runs used while this one was out of reach. Pictures ordered there are still saved there. */
   interim: readonly MediaLibrary[] = [];
   readonly options: LibraryOptions;
   readonly transferPolicy: Readonly<TransferBudgets>;
   readonly transferPools: Readonly<Record<'image' | 'library' | 'migration' | 'local', Pool>>;
 
-  /** Transfers under way. Restarts and relocation wait for, or refuse, while one of the first three is not empty. */
+  /**
+   * Transfers that are running. The restart for an update waits for the first three, and the library can't be moved until they
+   * are empty.
+   */
   readonly resultTransfers = new Map<string, ResultTransfer>();
   readonly imageTransfers = new Map<string, { signature: string; operation: Promise<SavedAsset> }>();
   readonly assetTransfers = new Map<symbol, { operation: Promise<SavedAsset> }>();
@@ -158,7 +167,7 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
     };
   }
 
-  /** Diagnostics never decide about a save. */
+  /** For the diagnostics only: an error here must never make a save fail. */
   reportVideoSave(event: VideoSaveEvent): void {
     try {
       Promise.resolve(this.options.recordVideoSave?.(event)).catch(() => {});
@@ -170,7 +179,7 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
     const before = await this.snapshot(owner);
     await storeSkillFiles(this, owner, catalog);
     await super.writeCatalog(owner, catalog);
-    // Whatever stays behind goes with the next start.
+    // What can't be removed now is removed after the next start.
     await removeSkillFiles(this, owner, before, catalog).catch(() => {});
   }
 
@@ -185,7 +194,7 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
     return ensureProjectFolders(this, owner, catalog, projectId, name, options);
   }
 
-  // Staged saves: they take the queue themselves.
+  // These saves enter the write queue themselves.
   saveAsset(
     owner: string,
     input: AssetInput,
@@ -207,7 +216,7 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
     return saves.saveImage(this, owner, input, request);
   }
 
-  // References, removal, names, trash, place. `references` and `managedFile` inside the queue; the others take it themselves.
+  // Call `references` and `managedFile` inside the write queue; the others enter it themselves.
   references(owner: string, ids: string[]): Promise<Map<string, ProjectUse[]>> {
     return changes.references(this, owner, ids);
   }
@@ -256,7 +265,7 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
   info(): Promise<LibraryInfo> {
     return info(this);
   }
-  /** Fails while its disk is away. A damaged record is no reason: whoever is to repair it needs the folder. */
+  /** Fails if the library's disk is away. A damaged record is no reason to fail: to repair it, the user needs the folder. */
   async assertThere(): Promise<void> {
     await this.info().catch(error => {
       if (error instanceof Failure && error.status === 503) throw error;

@@ -1,6 +1,6 @@
 /**
- * A download that ends early, or a file cut short on the disk, leaves an MP4 file whose last box is shorter than it says. The
- * boxes must fill the file exactly, with the video's index and its data among them. Only their headers are read.
+ * Checks that an MP4 file is complete: its boxes must fill the file exactly, with the video's index and its data among them. In a
+ * file that was cut short, the last box is shorter than its header says. Only the headers are read.
  */
 import { open } from 'node:fs/promises';
 import { Failure } from '../rules/failure.ts';
@@ -19,7 +19,7 @@ export async function validateMp4File(path: string, size: number): Promise<void>
       if (bytesRead < 8) throw broken();
       const short = header.readUInt32BE(0);
       if (short === 1 && bytesRead < HEADER_BYTES) throw broken();
-      // 0: to the end of the file. 1: the length stands in the 8 bytes after the type.
+      // 0: the box goes to the end of the file. 1: its length is in the 8 bytes after the type.
       const length = short === 0 ? left : short === 1 ? Number(header.readBigUInt64BE(8)) : short;
       if (length < (short === 1 ? HEADER_BYTES : 8) || length > left) throw broken();
       seen.add(header.toString('latin1', 4, 8));

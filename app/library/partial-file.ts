@@ -1,6 +1,6 @@
 /**
- * Files that are being written, beside the place where they will stay. They begin with a dot, carry no asset's key, and so are
- * never taken for anybody's work.
+ * Files that are still being written, in the folder where they will stay. Their names begin with a dot and have no asset's key,
+ * so that nobody takes them for finished files.
  */
 import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rm } from 'node:fs/promises';
@@ -10,7 +10,10 @@ const FORM = /^\.保存中-[0-9a-f-]{36}\.part$/;
 const inUse = new Set<string>();
 const swept = new Set<string>();
 
-/** What a stopped program left: gigabytes, perhaps, that nobody else would ever remove. Once for each folder is enough. */
+/**
+ * Removes what a stopped program left: it may be gigabytes, and nothing else would remove it. Once per run is enough for a
+ * folder.
+ */
 export async function sweepPartialFiles(folder: string): Promise<void> {
   if (swept.has(folder)) return;
   swept.add(folder);
@@ -20,7 +23,9 @@ export async function sweepPartialFiles(folder: string): Promise<void> {
   }
 }
 
-/** Gives `use` a new path in the folder. Whatever is there afterwards goes; what was finished has got its own name by then. */
+/**
+ * Gives `use` a new path in the folder, and removes that file at the end. By then `use` has given a finished file its final name.
+ */
 export async function withPartialFile<T>(folder: string, use: (path: string) => Promise<T>): Promise<T> {
   const path = join(folder, `.保存中-${randomUUID()}.part`);
   inUse.add(path);

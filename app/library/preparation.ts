@@ -1,6 +1,6 @@
 /**
- * What went wrong before a paid request left, in one sentence for the user and a few fields for the page and the log. The
- * sentence is made of fixed texts alone, so that no path, asset name or reply of the cloud ever gets into it.
+ * Explains why a paid request couldn't be prepared: one sentence for the user, and a few fields for the page and the log. The
+ * sentence consists of fixed texts only, so that no path, asset name or reply of the cloud gets into it.
  */
 import { performance } from 'node:perf_hooks';
 import { objectOf } from '../rules/records.ts';
@@ -41,7 +41,7 @@ interface StepRecord {
   reference?: PreparedReference;
 }
 
-/** Beside the failures, not on them: a record says nothing to anyone but this module. */
+/** Kept beside the errors, not on them: only this module needs these records. */
 const records = new WeakMap<object, StepRecord>();
 const httpStatuses = new WeakMap<object, number>();
 
@@ -95,7 +95,7 @@ const KNOWN_MESSAGES = new Map<string, readonly [reasonCode: string, hint: strin
   ['本地文件不完整，请从原文件重新导入', ['reference_file_incomplete', '本地文件不完整，请重新添加原文件']],
 ]);
 
-/** Only these codes leave this module; any other could be somebody's text. */
+/** Only these codes leave this module; any other could contain private text. */
 const SYSTEM_CODES: ReadonlySet<string> = new Set([
   ...['ENOENT', 'ENOTDIR', 'EISDIR', 'ENOSPC', 'EDQUOT', 'EROFS', 'EACCES', 'EPERM', 'EBUSY'],
   ...['ECONNRESET', 'ECONNREFUSED', 'ETIMEDOUT', 'ENOTFOUND', 'EAI_AGAIN'],

@@ -1,6 +1,6 @@
 /**
- * Where a project lies on the disk: its folder, the marker by which the folder is known, its script as files, and its entry in the
- * catalog. Every step says which folder it was busy with, so that a refusal of the disk tells the user where to look.
+ * Writes a project to the disk: its folder, the marker file that identifies the folder, its script as files, and its entry in the
+ * catalog. A step that fails names its folder, so that the user knows where to look.
  */
 import { randomUUID } from 'node:crypto';
 import { lstat, readdir, readFile, rm, rmdir, unlink } from 'node:fs/promises';
@@ -18,7 +18,7 @@ import { addName } from './rename.ts';
 import { isMissing, recordText } from '../disk/record-file.ts';
 import { atomicJson, atomicText, type CatalogProject } from './storage.ts';
 
-/** True for the steps that concern the account's records: another folder for the project doesn't help there. */
+/** True for steps in the account's records: if one fails, another folder for the project doesn't help. */
 const STAGES = {
   project_records_read: true,
   asset_index_read: true,
@@ -42,7 +42,7 @@ const LOCKED_CODES = ['EACCES', 'EPERM', 'EBUSY'];
 const codeOf = (error: unknown): string => stringOf((error as NodeJS.ErrnoException | null | undefined)?.code);
 const failureOf = (error: unknown) => (error as { localFailure?: LocalFailure } | null | undefined)?.localFailure;
 
-/** Runs one step; a program that holds a file for a moment doesn't spoil it, unless the step may not be repeated. */
+/** Runs one step, and tries it again if another program has a file open. With `retry` false it runs only once. */
 export async function storageStep<T>(
   library: MediaLibrary,
   owner: string,
@@ -90,7 +90,7 @@ export function describeFailure(error: unknown): { message: string; localFailure
   return { message: text(), localFailure };
 }
 
-/** Finds out, before a folder is made for nothing, whether the account's records can be written. */
+/** Checks that the account's records can be written. Otherwise a project's folder would be made for nothing. */
 export function checkAccountWrite(library: MediaLibrary, owner: string): Promise<void> {
   const folder = library.accountRoot(owner);
   return storageStep(library, owner, 'account_write_check', folder, async () => {
@@ -105,8 +105,8 @@ export function checkAccountWrite(library: MediaLibrary, owner: string): Promise
 }
 
 /**
- * Takes back the folder of a creation that failed. It never fails, never removes anything that could be the user's, and leaves the
- * folder at any doubt.
+ * Removes the folder of a project whose creation failed. It never fails itself, and leaves the folder if anything in it could be
+ * the user's.
  */
 export async function discardEmptyCreation(
   library: MediaLibrary,
@@ -134,17 +134,20 @@ export async function discardEmptyCreation(
   }
 }
 
-/** Undefined when there is no such file; null when another program holds it, or it lies in a cloud drive that is out of reach. */
+/**
+ * Undefined if there is no such file; null if it can't be read, say because another program has it open or its cloud drive is out
+ * of reach.
+ */
 const textOf = (file: string): Promise<string | null | undefined> =>
   readFile(file, 'utf8').catch(error => (isMissing(error) ? undefined : null));
 
-/** Autosaves come often and change one thing: what already stands on the disk isn't written again. */
+/** Autosaves come often and change little, so a file that already has this text isn't written again. */
 async function writeIfChanged(file: string, text: string): Promise<void> {
   const current = await readFile(file, 'utf8').catch(() => undefined);
   if (current !== text) await atomicText(file, text);
 }
 
-/** Gives the file a second name with the first free number, unless one of those files holds the same already. */
+/** Keeps the file's content under a second name with the first free number, unless such a file has the same content already. */
 async function keepAside(file: string): Promise<void> {
   const content = await readFile(file);
   for (let n = 1; ; n++) {
@@ -158,12 +161,12 @@ async function keepAside(file: string): Promise<void> {
   }
 }
 
-/** Some editors save a text that nobody has changed with a mark before it and other line ends. */
+/** Some editors add a byte-order mark and change the line ends, even when the user changed nothing. */
 const plain = (text: string): string => lineFeeds(text.replace(/^\uFEFF/, ''));
 
 interface Script {
   text?: unknown;
-  /** Of the draft, and which of its versions: a page writes both, others neither. */
+  /** The draft's id and the number of its version. Only drafts that a page has written have them. */
   id?: unknown;
   draftRevision?: unknown;
 }
@@ -176,18 +179,18 @@ function scriptIn(record: string | undefined): Script {
   }
 }
 
-/** Whether `next` goes on from what was written before it. An old copy of the draft, come back from a backup, does not. */
+/** Whether `next` is the same draft in the same or a later version. An old copy of the draft from a backup is not. */
 const goesOn = (written: Script, next: Script): boolean =>
   written.id === next.id && !(Number(written.draftRevision) > Number(next.draftRevision));
 
 /**
- * The script as files. The text is for the user, who may write in it: while the draft is the same it is left alone, and before it is
- * replaced, what the user has changed or another draft has left there is kept beside it.
+ * Writes the script as two files: the text, which the user may edit, and the whole draft. The text file is replaced only when the
+ * draft has changed. If the user has edited the text, or another draft wrote it, it is first kept beside the new one.
  */
 async function writeScript(textFile: string, draftFile: string, draft: ProjectDocumentRecord, text: string): Promise<void> {
   const record = recordText(draft);
   const [found, before] = [await textOf(textFile), (await textOf(draftFile)) ?? undefined];
-  // What can't be read is not replaced, and keeps nobody out of the project: the next change or opening tries again.
+  // Don't replace a file that can't be read, but let the project open. The next change or opening tries again.
   if (found === null) return;
   if (found === undefined) await atomicText(textFile, text);
   else if (before !== record && plain(found) !== plain(text)) {
@@ -196,11 +199,11 @@ async function writeScript(textFile: string, draftFile: string, draft: ProjectDo
     if (found.trim() && !(isUntouched && goesOn(written, objectOf(draft.value)))) await keepAside(textFile);
     await atomicText(textFile, text);
   }
-  // Last: it tells what the program wrote into the other.
+  // Written last, because it records what the program wrote into the text file.
   if (before !== record) await atomicText(draftFile, record);
 }
 
-/** Runs inside the write queue. The caller writes the project records afterwards: only what has a folder is listed. */
+/** Call it inside the write queue, and write the project records afterwards: then only projects that have a folder are listed. */
 export async function writeProject(
   library: MediaLibrary,
   owner: string,
@@ -230,7 +233,7 @@ export async function writeProject(
     await step('project_files_write', folder, async () => {
       const { text } = objectOf(draft?.value);
       const inScripts = (name: string) => library.resolveProject(owner, entry, join('剧本', name));
-      // A script that was cleared leaves its files: only the next one takes their place.
+      // When the script is cleared, its files stay until there is a new script.
       if (draft && text && typeof text === 'string')
         await writeScript(await inScripts('剧本.txt'), await inScripts('剧本草稿.json'), draft, text);
       const whole = { ...entry, owner, projectKind: project.projectKind ?? 'studio' };

@@ -24,7 +24,9 @@ export interface FolderOptions {
 
 export const projectKey = (projectId: string): string => projectId || 'unassigned';
 
-/** Unlike account folders, these are never looked up by name again: a cut may leave neither half a character nor a last dot. */
+/**
+ * Account folders are found again by their exact name, these are not. So a cut may tidy the end: no half character and no dot.
+ */
 const FOLDER_NAME: NameRule = { bad: '_', cut: 60, empty: '未命名', device: '_' };
 const MOST_NAMES = 10_000;
 
@@ -78,7 +80,7 @@ export async function ensureProjectFolders(
       library.assertOwner(owner);
       await (options.writeMarker ?? atomicJson)(join(root, MARKER_NAME), { ...project, owner });
     } catch (error) {
-      // Only what is still empty goes: a file in it may be the user's.
+      // Remove only what is still empty: a file in it may be the user's.
       for (const path of made.reverse()) await rmdir(path).catch(() => {});
       throw error;
     }
@@ -98,7 +100,9 @@ export async function ensureProjectFolders(
   return project;
 }
 
-/** Brings the marker in the project's folder up to date; what the projects store added to it stays. */
+/**
+ * Brings the marker file in the project's folder up to date. The kind of project, which only `writeProject` knows, stays in it.
+ */
 export async function writeProjectMarker(library: MediaLibrary, owner: string, project: CatalogProject): Promise<void> {
   const file = await library.resolveProject(owner, project, MARKER_NAME);
   const current = objectOf(await readState<unknown>(file, null));

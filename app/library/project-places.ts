@@ -1,6 +1,6 @@
 /**
- * Where projects lie. A project's folder is its user's: they rename it, and take it along to another disk or computer. The records
- * name the place where it was last, and the marker in it says whose it is.
+ * Finds the folders of projects. Users rename these folders and take them to other disks and computers. The records have the
+ * place where a folder was last, and the marker file in it says which project it belongs to.
  */
 import { access, readdir } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
@@ -12,7 +12,7 @@ import { LIST_WAITS_MS, reach } from './reach.ts';
 
 export const MARKER_NAME = '项目.json';
 
-/** What one listing has asked the disk, so that thousands of works ask once for each folder. */
+/** The disk's answers during one listing, so that thousands of works ask only once about each folder. */
 export type SeenFolders = Map<string, Promise<unknown>>;
 
 export function once<T>(seen: SeenFolders | undefined, question: string, ask: () => Promise<T>): Promise<T> {
@@ -44,10 +44,11 @@ async function foldersIn(parent: string): Promise<Marked[]> {
 }
 
 /**
- * The recorded folder, or the one beside it that has the project's marker while the recorded one hasn't. Where two have it, one is a
- * copy, and nobody can say which. `last` is where the project was found before: until its new name is recorded, that saves looking
- * into every folder. It fails with ENOENT when the folder has gone and another project has got its name: numbered videos of both
- * have the same names, and whoever deletes one must not hit the other.
+ * Finds the project's folder: the recorded one or, if that hasn't the project's marker file, the one beside it that has. If
+ * several beside it have the marker, nobody can tell the original from its copies, and the recorded folder is used. `last` is
+ * where the project was found before: looking there first saves a search until the new name is recorded. Fails with ENOENT if
+ * the folder is gone and another project's folder has its name: both may have a video of the same number, and deleting one
+ * would hit the other.
  */
 export async function findProjectFolder(
   owner: string,
@@ -76,8 +77,8 @@ export const isThere = (path: string): Promise<boolean> =>
   );
 
 /**
- * Notes the new places of projects that came along with the library, say on a disk that has got another letter. Those that stand
- * where they were stay there. `from` is unknown on a new computer.
+ * Records the new places of projects that moved together with the library, for example when its disk got another drive letter.
+ * Projects that are still in their old place keep it. On a new computer `from` is unknown.
  */
 export async function bringProjects(from: string | undefined, to: string, library = to): Promise<void> {
   const [before, after] = [from ?? to, to].map(path => path.split(sep)) as [string[], string[]];
@@ -90,10 +91,11 @@ export async function bringProjects(from: string | undefined, to: string, librar
     if (typeof path !== 'string') return undefined;
     const [parent, name = ''] = path.split(/[\\/]/).slice(-2);
     const wasInLibrary = parent === account && (!from || dirname(path) === join(from, account));
-    // One in the library may have been renamed as well, and is found from its place there.
+    // A project inside the library may have been renamed too. Its old name is enough: the folder is then found beside that place.
     const moved = wasInLibrary ? join(to, account, name) : path.startsWith(old) ? now + path.slice(old.length) : path;
     if (moved === path || !(wasInLibrary || (await isThere(moved)))) return undefined;
-    // The old place is asked last: its disk may be slow to say that it is away. The library takes no link on the way to its files.
+    // Ask about the old place last: its disk may be away, and slow to say so. A path through a link doesn't count, since the
+    // library refuses links.
     return (await isThere(path)) && withoutLinks(path) === path ? undefined : moved;
   };
   for (const account of await readdir(library)) {

@@ -11,13 +11,12 @@ export interface ProjectReferenceDocument {
   value: unknown;
 }
 
-/** A project that uses an asset. */
 export interface ProjectUse {
   id: string;
   name: string;
 }
 
-/** What the walk reads of the account's project records. */
+/** The parts of the account's project records that are searched. */
 export interface ReferenceRecords {
   projects?: Record<string, { id: string; name: string }>;
   documents?: Record<string, { value?: unknown }>;
@@ -25,20 +24,20 @@ export interface ReferenceRecords {
 }
 
 const words = (text: string): ReadonlySet<string> => new Set(text.split(/\s+/));
-/** Every text in them is an id. */
+/** Fields whose text is an id. */
 const idFields = words('assetId libraryId cloudAssetId sourceAssetId sourceImageId taskId referenceId firstFrameId lastFrameId');
 /** Texts in them are ids, and objects in them are references by their own `id`. */
 const collections = words(
   `assets refs references referenceIds assetIds images saved chosen choices shotChoices characterLooks looks areas effects
   source relay bindings selectedAssets selectedAssetIds`,
 );
-/** From shot to asset: the names of these fields aren't known before. */
+/** Maps from a shot to its asset, so their keys can be any id. */
 const choiceMaps = words('choices shotChoices');
 const texts = words('text prompt description script sourceText systemPrompt instructions assetNames');
 const addresses = words('dataUrl url contentUrl mediaUrl imageUrl videoUrl localVideoUrl');
 const passedOver = words('assetAliases excludedAssetIds');
 
-/** The id that an address stands for; only a library asset's own address can be taken out by an exclusion. */
+/** The id in an address. `excludable`: among addresses, a draft's `excludedAssetIds` apply only to those of library assets. */
 function addressed(address: string): { id: string; excludable: boolean } | null {
   if (!/^(?:https?:\/\/|\/)/i.test(address)) return null;
   const base = 'https://local.invalid';

@@ -51,7 +51,7 @@ const remove = (id: string, keep = false) =>
   library.exclusive(async () => removeProject(library, OWNER, id, library.projectsPath(OWNER), await records(), keep));
 const record = (results: object, bindings: object = {}) => atomicJson(journal(), { version: 2, results, bindings });
 
-test('a project with work under way is only retired, and keeps what was recorded', async () => {
+test('a project with unfinished videos can only be removed if its records are kept', async () => {
   await record({ r: { projectId: 'p', protocol: 2, state: 'saving' } });
   await expect(remove('p')).rejects.toMatchObject({ status: 409, message: '此项目还有视频正在生成或保存，请等待完成后再删除' });
   await record({}, { b: { projectId: 'p', taskId: '', nextAt: 5 } });

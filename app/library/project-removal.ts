@@ -1,7 +1,7 @@
 /**
- * Removing a project takes it off the list. No file goes, here or in the cloud. A confirmed removal keeps everything that was
- * recorded, so that works already bound to the project still arrive in its folder; a plain one clears the project out of the
- * account's records, and is refused while any of its work or of its assets is still needed.
+ * Removes a project from the list. No file is deleted, here or in the cloud. A removal that the user confirmed
+ * (`keepPendingResults`) keeps all records, so that works already bound to the project still arrive in its folder. A plain
+ * removal clears the project from the account's records, and is refused while its work or its assets are still needed.
  */
 import { Failure } from '../rules/failure.ts';
 import { own, setOwn } from '../rules/records.ts';
@@ -22,7 +22,7 @@ export interface ProjectRemoved {
 
 const refused = (message: string, status: number) => new Failure(message, { status });
 const ENDED = ['saved', 'generation_failed', 'discarded', 'expired'];
-/** The time of a submission that the cloud knows was never made, or is gone. */
+/** The `nextAt` of a submission that needs no more lookups: the cloud never got it, or its task is gone. */
 const never = Number.MAX_SAFE_INTEGER;
 
 const withId = (ids: readonly string[] | undefined, ...more: string[]): string[] => [...new Set([...(ids ?? []), ...more])];
@@ -46,7 +46,7 @@ export async function removeProject(
     library.assertOwner(owner);
     return atomicJson(path, value);
   };
-  /** First of all: whatever fails afterwards, the id stays refused and a repeated removal finishes the work. */
+  /** Written first: if a later step fails, the id is still refused, and removing the project again finishes the work. */
   const tombstone = () => {
     delete data.projects[id];
     data.removed = withId(data.removed, id);

@@ -53,7 +53,7 @@ test('a new project has its own folder, and a repeated creation changes nothing'
   const before = await records();
   expect((await create()).project).toEqual(project);
   expect(await records()).toEqual(before);
-  // The folder keeps its name: shortcuts and other programs know it.
+  // The folder keeps its name: shortcuts and other programs use it.
   const renamed = (await call('PUT', 'projects/p1', { name: ' 远方 ' })).project;
   expect(renamed).toMatchObject({ name: '远方', localFolder: project.localFolder });
   expect(JSON.parse(await readFile(join(project.localFolder, '项目.json'), 'utf8')).name).toBe('远方');
@@ -62,13 +62,13 @@ test('a new project has its own folder, and a repeated creation changes nothing'
   expect(chosen.project.localFolder).toBe(join(folder, 'chosen', '星光_ 旅行'));
 });
 
-test('a project’s folder is found again under the name that its user gives it, unless a copy leaves a doubt', async () => {
+test('a project’s folder is found after the user renames it, unless there is a copy of it too', async () => {
   const { project } = await create();
   const inAccount = (name: string) => join(library.accountRoot(owner), name);
   const folderNow = async () => (await call('GET', 'workflow/p1/config')).project.localFolder;
   await create({ id: 'p2', name: '别的' });
   await rename(project.localFolder, inAccount('第一季'));
-  // Whoever has looked at its files has found it; its next opening records the name.
+  // Looking for one of its files finds the folder, and opening the project records the new name.
   const videos = await library.resolveProject(owner, (await library.snapshot(owner)).projects['p1']!, '视频');
   expect(videos).toBe(join(inAccount('第一季'), '视频'));
   expect((await call('GET', 'projects?storage=local')).projects[0].localFolder).toBe(inAccount('第一季'));
@@ -89,7 +89,7 @@ test('a project’s folder is found again under the name that its user gives it,
   expect((await call('GET', 'projects?storage=local')).projects[0].localFolder).toBe(inAccount('定稿'));
 });
 
-test('a project keeps to its own folder when another one has got its name', async () => {
+test('a project keeps its own folder when another project’s folder gets the old name', async () => {
   const inAccount = (name: string) => join(library.accountRoot(owner), name);
   const folders = async () => {
     const opened = await Promise.all(['p1', 'p2'].map(id => call('GET', `workflow/${id}/config`)));
@@ -103,13 +103,13 @@ test('a project keeps to its own folder when another one has got its name', asyn
   await rename(inAccount('甲'), inAccount('乙'));
   expect(await folders()).toEqual(['丙', '乙']);
 
-  // Its own is gone for good: it gets a new one.
+  // Its own folder is deleted, so it gets a new one.
   await rm(inAccount('丙'), { recursive: true });
   await rename(inAccount('乙'), inAccount('丙'));
   for (const _opening of [1, 2]) expect(await folders()).toEqual(['甲', '丙']);
 });
 
-test('a project lies in this library when the records come from another computer', async () => {
+test('a project is found in this library when the records come from another computer', async () => {
   const { project } = await create({ name: '甲' });
   await rename(project.localFolder, join(library.accountRoot(owner), '乙'));
   const account = basename(library.accountRoot(owner));
@@ -120,7 +120,7 @@ test('a project lies in this library when the records come from another computer
   }
 });
 
-test('a damaged index keeps nobody out of a project, and nobody writes over it', async () => {
+test('a project opens although the index is damaged, and the index is not overwritten', async () => {
   await create();
   for (const content of [Buffer.alloc(0), Buffer.alloc(64)]) {
     await writeFile(library.indexPath(owner), content);
@@ -132,7 +132,7 @@ test('a damaged index keeps nobody out of a project, and nobody writes over it',
   }
 });
 
-test('creations that can’t be are refused, and leave nothing behind', async () => {
+test('a project that can’t be created is refused, and leaves nothing behind', async () => {
   await create();
   await create({ id: 'gone', name: '旧' });
   expect(await call('DELETE', 'projects/gone')).toMatchObject({ status: 409, error: '请刷新项目列表后重试' });
@@ -154,7 +154,7 @@ test('creations that can’t be are refused, and leave nothing behind', async ()
   expect(folders.sort()).toEqual(['旧', '星光_ 旅行'].sort());
 });
 
-test('ids that mean something to JavaScript are ordinary projects', async () => {
+test('ids that mean something in JavaScript are ordinary ids', async () => {
   for (const id of ['constructor', '__proto__']) {
     expect((await create({ id, name: id })).project).toMatchObject({ id });
     expect((await call('GET', `workflow/${id}/config`)).value).toEqual(defaultConfig());
@@ -185,7 +185,7 @@ test('two pages that edit one draft never overwrite each other', async () => {
   expect(await call('PUT', 'workflow/p1/config', { revision: 0, mutationId: 'c', value: {} })).toMatchObject({ status: 400 });
 });
 
-test('the script’s file is replaced only when what the user or another draft wrote there is kept beside it', async () => {
+test('before the script’s file is replaced, what the user or another draft wrote there is kept beside it', async () => {
   const { project } = await create();
   const folder = join(project.localFolder, '剧本');
   const file = join(folder, '剧本.txt');
@@ -224,7 +224,7 @@ test('the script’s file is replaced only when what the user or another draft w
   expect(await texts()).toEqual(['早先的', '我的批注', '戊', '另一稿', '旧备份里的一稿', '更旧的']);
 });
 
-test('a script’s file that can’t be read keeps nobody out of the project, and is written once it can', async () => {
+test('a project opens although its script file can’t be read, and the file is written once it can be', async () => {
   const { project } = await create();
   const file = join(project.localFolder, '剧本', '剧本.txt');
   await mkdir(file);
@@ -236,7 +236,7 @@ test('a script’s file that can’t be read keeps nobody out of the project, an
   expect(await readFile(file, 'utf8')).toBe('甲');
 });
 
-test('projects of the cloud are listed, copied when they are used, and missed without harm', async () => {
+test('projects of the cloud are listed and copied when they are used, and the list works without the cloud', async () => {
   await create();
   files['/api/library/projects'] = Buffer.from(
     JSON.stringify({ projects: [{ id: 'old', name: '旧作', owner: 7 }, { id: '../x' }] }),
@@ -257,7 +257,7 @@ test('projects of the cloud are listed, copied when they are used, and missed wi
   expect(offline.projects.map(({ id }: { id: string }) => id)).toEqual(['p1', 'old']);
 });
 
-test('a disk that refuses is named, and an unfinished creation takes its empty folder back', async () => {
+test('a refused write names its folder, and a creation that fails removes its empty folder', async () => {
   const busy = () => Promise.reject(Object.assign(new Error('busy'), { code: 'EBUSY' }));
   const write = vi.spyOn(library, 'writeCatalog');
   write.mockImplementationOnce(busy).mockImplementationOnce(busy);
@@ -289,7 +289,7 @@ test('a disk that refuses is named, and an unfinished creation takes its empty f
   }
 });
 
-test('nothing of one account lands in the next', async () => {
+test('nothing of one account is saved for another', async () => {
   files['/api/library/projects'] = () => {
     owner = 'bob';
     return Response.json({ projects: [{ id: 'old', name: '旧作' }] });
@@ -298,7 +298,7 @@ test('nothing of one account lands in the next', async () => {
   expect(await readdir(library.root)).toEqual([]);
 });
 
-test('reading a document brings back a folder that has gone from the disk', async () => {
+test('reading a document restores a folder that is missing on the disk', async () => {
   const { project } = await create();
   await rm(project.localFolder, { recursive: true });
   await call('GET', 'workflow/p1/config');

@@ -1,6 +1,6 @@
 /**
- * The account's projects and their documents, answered on the paths that the cloud once answered. Projects that only the cloud
- * knows are listed beside the local ones and copied when they are first used; the cloud's own stay as they are.
+ * The account's projects and their documents, on the paths where the cloud used to answer. Projects that only the cloud has are
+ * listed too, and copied to this computer when they are first used. The cloud's own stay as they are.
  */
 import { randomUUID } from 'node:crypto';
 import { isAbsolute } from 'node:path';
@@ -38,7 +38,7 @@ export interface LocalProject {
 
 export interface ProjectDocumentRecord {
   revision: number;
-  /** Of the change that made this revision, so that its repetition is known. */
+  /** The id of the change that made this revision. A page that repeats the change sends the same id. */
   mutationId: string;
   value: unknown;
 }
@@ -62,7 +62,10 @@ const projectId = (value: unknown): value is string => isId(value, 100);
 const trimmed = (value: unknown) => stringOf(value).trim();
 const goodName = (name: string) => name.length >= 1 && name.length <= 120;
 
-/** A page never names a folder: it passes on what the user chose in the system's own dialog, as a token. */
+/**
+ * Fields that are refused: a page can't name a folder. It sends a token for the folder that the user chose in the system's
+ * dialog.
+ */
 const FOLDER_FIELDS = ['folder', 'root', 'parent', 'path', 'localFolder', 'directory', 'projectRoot', 'storageRoot'];
 
 const DOCUMENT_KINDS = ['config', 'draft'] as const;
@@ -83,7 +86,7 @@ function checkDraft(value: unknown): JsonObject {
   return value;
 }
 
-/** One request, taken apart before anything waits. */
+/** The parts of one request. */
 interface Asked {
   request: Request;
   owner: string;
@@ -91,11 +94,11 @@ interface Asked {
   id?: string;
   kind?: string;
   rest: string[];
-  /** The page wants what is on this computer, whatever the cloud holds. */
+  /** Read only this computer, and don't ask the cloud. */
   fromDisk: boolean;
 }
 
-/** What was read of the cloud before the write queue was taken. */
+/** What was read from the cloud before entering the write queue. */
 interface CloudCopy {
   project?: JsonObject;
   document?: JsonObject;
@@ -103,7 +106,7 @@ interface CloudCopy {
 
 interface LocalProjectsOptions {
   library: MediaLibrary;
-  /** The main process's own way to the cloud, below every local answer. */
+  /** Sends a request straight to the cloud, past everything that answers on this computer. */
   networkFetch: Fetch;
 }
 
@@ -117,7 +120,10 @@ export class LocalProjects {
     this.networkFetch = networkFetch;
   }
 
-  /** The records as they stand on disk, to be changed and committed inside the write queue. A document is replaced, never changed. */
+  /**
+   * A copy of the records, to change and commit inside the write queue. Documents are shared with readers: replace one, never
+   * change it.
+   */
   async read(owner: string): Promise<{ file: string; data: ProjectRecords }> {
     const { projects, documents, removed, retiredProjects, ...more } = await this.snapshot(owner);
     const data: ProjectRecords = {
@@ -130,13 +136,13 @@ export class LocalProjects {
     return { file: this.library.projectsPath(owner), data };
   }
 
-  /** The same for those who only look something up, as every save and every poll does. Never change it. */
+  /** The records for reading only, as every save and every poll does. Never change them. */
   snapshot(owner: string): Promise<Readonly<ProjectRecords>> {
     const file = this.library.projectsPath(owner);
     return this.step(owner, 'project_records_read', () => this.parsed(file, () => readRecords(file)));
   }
 
-  /** Writes a project's folder, files and catalog entry, if one is named, and then the records. */
+  /** Writes the records. If a project is named, its folder, files and catalog entry are written first. */
   async commit(
     owner: string,
     file: string,
@@ -222,13 +228,13 @@ export class LocalProjects {
     return copy;
   }
 
-  /** Reads everything that may take its time, and only then enters the write queue. */
+  /** Reads everything that may be slow before it enters the write queue, so that other changes don't have to wait. */
   private async answer(asked: Asked): Promise<object> {
     const { request, owner, id } = asked;
     const { library } = this;
     const body = await readBody(request);
     const cloud = projectId(id) && request.method !== 'DELETE' ? await this.readCloud(asked, id) : {};
-    // The disk of a chosen folder may be slow to answer, like that of a known project.
+    // The disk of the chosen folder may be slow, so wait for it before the queue, as `exclusiveIn` does for known projects.
     if (id === undefined)
       await this.chosenFolder(owner, body['folderToken'])
         .then(reach)
@@ -324,8 +330,8 @@ export class LocalProjects {
     data.documents[`${id}:${kind}`] = document;
     const written = this.commit(owner, file, data, id);
     if (method === 'PUT') await written;
-    // Reading commits too: that brings back folders and script files that have gone from the disk. A disk that is away or full, or a
-    // damaged index, keeps nobody out of the project.
+    // Reading writes too: it restores folders and script files that are missing on the disk. If that fails because the disk is
+    // away or full, or the index is damaged, the project still opens.
     else await written.catch(() => this.commit(owner, file, data)).catch(() => this.library.assertOwner(owner));
     const { revision, mutationId, value } = document;
     return { project, revision, mutationId, value };
@@ -358,7 +364,7 @@ function firstDocument(kind: DocumentKind, cloud: JsonObject | undefined): Proje
   return { revision: Number.isSafeInteger(revision) ? Number(revision) : 0, mutationId: stringOf(mutationId), value };
 }
 
-/** The document after a page's change; the same one when the page only repeats what it could not know to be done. */
+/** The document after a page's change; the same one if the page repeats a saved change whose reply it never got. */
 function nextDocument(kind: DocumentKind, document: ProjectDocumentRecord, body: JsonObject): ProjectDocumentRecord {
   const { revision, mutationId } = body;
   if (!projectId(mutationId) || !Number.isSafeInteger(revision) || Number(revision) < 0)

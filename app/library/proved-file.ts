@@ -1,6 +1,6 @@
 /**
- * Bytes from the cloud become a file only with proof: its size and digest are known from the stream, the data is flushed, and
- * what the disk gives back is hashed again before anybody is told that the work is saved.
+ * Writes bytes from the cloud into a file and checks that they arrived. Size and hash are taken from the stream and the data is
+ * flushed. Then the file is read back and hashed again, before the work counts as saved.
  */
 import { createHash, type Hash } from 'node:crypto';
 import { type FileHandle, open, rm } from 'node:fs/promises';
@@ -55,7 +55,7 @@ export class ProvedFile {
     private readonly handle: FileHandle,
   ) {}
 
-  /** The file must not exist: two savers never write into one. */
+  /** The file must not exist yet, so that two saves never write into the same one. */
   static async create(path: string): Promise<ProvedFile> {
     return new ProvedFile(path, await open(path, 'wx'));
   }
@@ -75,7 +75,7 @@ export class ProvedFile {
     return this.first;
   }
 
-  /** Flushes and closes; the proof is of what was received. */
+  /** Flushes and closes the file. The proof is for the bytes that were received. */
   close(): Promise<Proof> {
     this.closed ??= (async () => {
       try {

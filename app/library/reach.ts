@@ -1,4 +1,4 @@
-/** Asks a folder's disk whether it answers, before anything else is asked of it: an office share may be away, or take minutes. */
+/** Asks whether a folder's disk answers before anything else is read from it: an office share may be away, or take minutes. */
 import { stat } from 'node:fs/promises';
 import { Worker } from 'node:worker_threads';
 import { deadline } from '../rules/deadline.ts';
@@ -7,10 +7,10 @@ import { pool } from '../rules/queue.ts';
 
 /** A sleeping disk wakes up in this time. */
 const WAKING_MS = 10_000;
-/** A list shows what other disks hold rather than wait so long. */
+/** Lists wait only this long, and then show what the other disks have. */
 export const LIST_WAITS_MS = 3000;
 const SLOW_MS = 1000;
-/** With these the disk itself has answered. */
+/** Errors that come from the disk itself, so it has answered. */
 const ANSWERS = ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM'];
 const questions = new Map<string, { began: number; answer: Promise<boolean> }>();
 
@@ -40,8 +40,8 @@ function askAlone(folder: string): Promise<void> {
 }
 
 /**
- * The system asks disks in four threads, and a silent disk holds one for minutes. So no more than two may wait for folders: all other
- * files of the program need the rest. While silent disks hold both, each question gets a thread of its own.
+ * Node.js asks disks in four threads, and a disk that doesn't answer blocks one for minutes. So only two of them may wait for
+ * folders: the program needs the others for all its files. While such disks block both, each question gets a thread of its own.
  */
 async function askSystem(folder: string): Promise<void> {
   const release = await threads.enter(AbortSignal.timeout(ENOUGH_FOR_A_DISK_MS)).catch(() => undefined);
@@ -72,8 +72,8 @@ function ask(folder: string) {
 }
 
 /**
- * Whether the folder is there. It fails when the disk doesn't answer in time. The system takes long to give up such a disk. So all who
- * ask share one question, and the answer to a slow one is kept for some seconds: whoever comes later doesn't wait again.
+ * Whether the folder is there. Fails if the disk doesn't answer in time. The system may need minutes to give up on such a disk,
+ * so all callers share one question. If the answer was slow, it is kept for some seconds, and later callers don't wait again.
  */
 export function reach(folder: string, patienceMs = WAKING_MS): Promise<boolean> {
   const { began, answer } = questions.get(folder) ?? ask(folder);

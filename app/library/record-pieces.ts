@@ -1,14 +1,13 @@
 /**
- * The text of records that grow with everything an account makes. Most of such a record stands there already: each entry keeps its
- * text as long as it isn't replaced, so that a change encodes one entry and copies the others, piece by piece, and holds no request
- * up meanwhile.
+ * Encodes records that grow with everything an account makes. Each entry keeps its text until it is replaced. So a change encodes
+ * one entry and copies the others, in pieces, and holds up no request.
  */
 import { recordText } from '../disk/record-file.ts';
 
-/** It holds only because nobody changes an entry in place. */
+/** Entries must be replaced, never changed in place: otherwise their old text would be written. */
 const texts = new WeakMap<object, Uint8Array>();
 
-/** The text that an entry already has in a file, inside its map. */
+/** Remembers the text that an entry has in a file. */
 export const rememberText = (entry: object, text: Uint8Array): void => void texts.set(entry, text);
 
 function textOf(entry: object): Uint8Array {
@@ -22,7 +21,7 @@ function textOf(entry: object): Uint8Array {
 
 const PIECE_BYTES = 1 << 20;
 
-/** Entries come with their text, everything else is encoded anew. */
+/** Takes the entries' remembered texts, and encodes everything else each time. */
 function* parts(record: object, maps: readonly string[]): Generator<Uint8Array> {
   let first = true;
   for (const [key, value] of Object.entries(record)) {
@@ -43,7 +42,10 @@ function* parts(record: object, maps: readonly string[]): Generator<Uint8Array> 
   yield Buffer.from(first ? '{}' : '\n}');
 }
 
-/** The same bytes as the record's text as a whole, in pieces of about a megabyte. `maps` names the members that hold entries. */
+/**
+ * The record's text in pieces of about a megabyte, the same bytes as from `recordText`. `maps` names the members that hold
+ * entries.
+ */
 export const recordPieces = (record: object, maps: readonly string[]): (() => Iterable<Uint8Array>) =>
   function* () {
     let piece: Uint8Array[] = [];

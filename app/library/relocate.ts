@@ -1,6 +1,6 @@
 /**
- * Takes the library to another disk by copying it. The old folder stays whole: projects keep the folders they were made in, and
- * go on using them there.
+ * Moves the library to another disk by copying it. The old folder stays complete: projects keep the folders that they were made
+ * in, and go on using them there.
  */
 import { cp, mkdir, rm } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
@@ -33,7 +33,7 @@ async function move(library: MediaLibrary, parent: string): Promise<LibraryInfo>
   if (await exists(target)) throw occupied();
 
   try {
-    // Windows refuses to make the root of a drive, although it is there.
+    // Even with `recursive`, `mkdir` fails for the root of a drive on Windows.
     if (!(await exists(parent))) await mkdir(parent, { recursive: true });
     await mkdir(target);
   } catch (error) {
@@ -50,7 +50,7 @@ async function move(library: MediaLibrary, parent: string): Promise<LibraryInfo>
     });
     await recordRoot(library.configFile, target, root);
   } catch (error) {
-    // This call made the folder. Half a copy would refuse the next try.
+    // This call made the folder, so remove it with the incomplete copy. Otherwise the next try would be refused.
     await rm(target, { recursive: true, force: true }).catch(() => {});
     throw error;
   }

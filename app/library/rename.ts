@@ -26,7 +26,7 @@ const MOST_VERSIONS = 10_000;
 interface Move {
   from: string;
   to: string;
-  /** As the catalog will tell it. */
+  /** The file's fields in the catalog after the move. */
   record: StoredVersion & { relative: string };
 }
 
@@ -43,10 +43,10 @@ async function present(path: string, file: string): Promise<'free' | 'taken' | '
   return here && there.ino && there.ino === here.ino && there.dev === here.dev ? 'same' : 'taken';
 }
 
-/** The same name in other letters, on a disk that takes both for one. */
+/** On many disks, two names that differ only in upper and lower case are the same file. */
 const onlyLetters = ({ from, to }: Move): boolean => from !== to && from.toLowerCase() === to.toLowerCase();
 
-/** A second name for a file. Where the disk has no links it is a copy, which takes its name only when it is whole. */
+/** Gives a file a second name. On a disk without links this is a copy, which gets the name only when it is complete. */
 export async function addName(from: string, to: string): Promise<void> {
   try {
     return await link(from, to);
@@ -58,7 +58,7 @@ export async function addName(from: string, to: string): Promise<void> {
     await copyFile(from, partial, constants.COPYFILE_EXCL);
     const copy = await open(partial, 'r+');
     await copy.sync().finally(() => copy.close());
-    await (await open(to, 'wx')).close(); // takes the name: fails when somebody else has it
+    await (await open(to, 'wx')).close(); // reserves the name: fails if another file has it
     await replaceFile(partial, to).catch(async error => {
       await rm(to, { force: true });
       throw error;
@@ -106,7 +106,7 @@ async function plan(
   return moves;
 }
 
-/** Carries out the moves around `record`, which writes the catalog. All of it happens, or nothing. */
+/** Adds the new names, lets `record` write the catalog, and removes the old names. If a step fails, all of it is undone. */
 async function carryOut(
   library: MediaLibrary,
   owner: string,
@@ -121,7 +121,7 @@ async function carryOut(
   try {
     for (const move of moves) {
       library.assertOwner(owner);
-      // Another name of this very file is what a stopped rename left: it is taken up.
+      // If the new name is this same file, a stopped rename has added it. Go on from there.
       const same = (await present(move.to, move.from)) === 'same';
       if (same && onlyLetters(move)) {
         await replaceFile(move.from, move.to);
@@ -159,7 +159,7 @@ const renamed = (record: AssetVersion, moves: ReadonlyMap<string, Move>): AssetV
   return { ...rest, relative, ...(numberedFile && { numberedFile }) };
 };
 
-/** `taskNumberFilename`: the file is called by the number that the user knows their work by, and nothing else. */
+/** With `taskNumberFilename` the file's name is only the number that the user knows the work by. */
 export async function renameAsset(
   library: MediaLibrary,
   owner: string,

@@ -2,7 +2,7 @@ import { Failure } from '../rules/failure.ts';
 import { parsePieces, readPieces } from '../rules/long-json.ts';
 import { type JsonObject, objectOf } from '../rules/records.ts';
 
-/** What a page sent. A malformed body is the page's fault, and the engine's words about it help nobody. */
+/** Parses a page's request. For a malformed body the page gets a message of our own: the engine's text would help nobody. */
 export function parseRequest(pieces: readonly string[]): JsonObject {
   try {
     return objectOf(parsePieces(pieces));

@@ -1,4 +1,4 @@
-// The same with the paths of Windows, on a folder that stands for its drive.
+// The same as in root.test.ts with Windows paths. A folder takes the place of the drive.
 import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { posix } from 'node:path';
@@ -36,7 +36,7 @@ const start = (desktop: string, ...answers: string[]) => {
   return findLibrary({ root: `${desktop}\\Davedu素材区`, desktop, configFile }, dialogs);
 };
 
-it('finds the library and its projects where a cloud drive has taken the desktop, and begins anew on the desktop alone', async () => {
+it('finds the library and its projects on a desktop that a cloud drive has moved, and makes a new one only there', async () => {
   const [desktop, cloud] = [`${HOME}\\Desktop`, `${HOME}\\Cloud\\桌面`];
   const account = `${desktop}\\Davedu素材区\\${ACCOUNT}`;
   await mkdir(`${account}\\a`, { recursive: true });
@@ -56,7 +56,7 @@ it('finds the library and its projects where a cloud drive has taken the desktop
   expect(await start(cloud)).toBe(`${cloud}\\Davedu素材区`);
 });
 
-it('opens without a word from the share that the library once left', async () => {
+it('opens without waiting for the share that the library was moved from', async () => {
   const root = 'Q:\\films\\Davedu素材区';
   for (const folder of [`${root}\\${ACCOUNT}`, 'Q:\\data']) await mkdir(folder, { recursive: true });
   await writeFile(configFile, JSON.stringify({ root, copies: [`${SILENT}Davedu素材区`] }));

@@ -21,7 +21,7 @@ const at = (...steps: string[]) => join(folder, ...steps);
 const makeLibrary = (path: string) => mkdir(at(path, ACCOUNT), { recursive: true });
 const recorded = async () => JSON.parse(await readFile(at('settings.json'), 'utf8'));
 
-/** The user gives these answers one after the other: buttons, and paths where he chooses a folder. */
+/** The user gives these answers one after the other: names of buttons, and paths when choosing a folder. */
 function start(...answers: string[]): Promise<string | null> {
   const dialogs = {
     message: async ({ message, detail, buttons }: MessageBox) => {
@@ -34,28 +34,28 @@ function start(...answers: string[]): Promise<string | null> {
   return findLibrary({ root, desktop: at('desktop'), legacyRoot: at('documents/library'), configFile }, dialogs);
 }
 
-it('makes a library for a new user, and never again one that is recorded', async () => {
+it('creates a library for a new user, but never one that was recorded and is missing', async () => {
   expect(await start()).toBe(at('desktop/library'));
   await writeFile(at('settings.json'), JSON.stringify({ root: at('disk/library') }));
   expect(await start('退出')).toBeNull();
-  // Where a disk belongs, its empty place stays behind.
+  // A disk that isn't connected may leave its empty mount point.
   await mkdir(at('disk/library'), { recursive: true });
   expect(await start('再试一次', '退出')).toBeNull();
   expect(asked).toHaveLength(3);
 
-  // Whatever was made there would be hidden when the disk comes back.
+  // What is made there would be hidden when the disk comes back.
   expect(await start('选择其他位置', at('disk'), '退出')).toBeNull();
   expect(asked.at(-2)).toContain('这里不能保存素材库');
   expect(await readdir(at('disk/library'))).toEqual([]);
   expect(await recorded()).toEqual({ root: at('disk/library') });
 });
 
-it('asks nobody who has never signed in for the empty folder of an older version', async () => {
+it('opens the empty folder of an older version without asking, if nobody has ever signed in', async () => {
   await mkdir(at('documents/library'), { recursive: true });
   for (const _start of [1, 2]) expect(await start('退出')).toBe(at('documents/library'));
 });
 
-it('keeps looking for the old library while another stands in, until the user gives it up', async () => {
+it('looks for the old library at every start while a temporary one is used, until the user gives it up', async () => {
   await writeFile(at('settings.json'), JSON.stringify({ root: at('disk/library') }));
   await mkdir(at('other'));
   expect(await start('选择其他位置', at('other'))).toBe(at('other/library'));
@@ -73,7 +73,7 @@ it('keeps looking for the old library while another stands in, until the user gi
   expect(await recorded()).toEqual({ root: at('other/library') });
 });
 
-it('goes on with a copy that a move has left behind only when the user wants it for good', async () => {
+it('uses an old copy that a move has left only if the user wants it for good', async () => {
   const [first, second, third] = [at('desktop/library'), at('b/library'), at('c/library')];
   for (const root of [first, second]) await mkdir(join(root, ACCOUNT), { recursive: true });
   await recordRoot(at('settings.json'), second, first);
@@ -81,14 +81,14 @@ it('goes on with a copy that a move has left behind only when the user wants it 
   const interim = [first, second].map(copy => `${copy} (临时)`);
   expect(await start('选择其他位置', at('desktop'), '临时新建一个')).toBe(interim[0]);
   expect(await start('选择其他位置', at('b'), '临时新建一个')).toBe(interim[1]);
-  // Also an interim one can be moved, and stays one.
+  // A temporary library can be moved too, and stays temporary.
   await recordRoot(at('settings.json'), at('d/library'), interim[1]);
   expect(await recorded()).toMatchObject({ root: third, interim: [interim[0], at('d/library')] });
   expect(await start('选择其他位置', at('desktop'), '以后都使用')).toBe(first);
   expect((await recorded()).root).toBe(first);
 });
 
-it('finds the library on a disk that has got another name, whichever folder on the way is chosen, with the projects on it', async () => {
+it('finds the library and its projects on a disk with a new name, whichever folder of its path is chosen', async () => {
   for (const choice of [at('new'), at('new/films'), at('new/films/library'), at('new/films/library', ACCOUNT)]) {
     const [here, away, lost] = [at('old/films/library', ACCOUNT, 'a'), at('elsewhere/b'), at('old/gone')];
     const account = at('new/films/library', ACCOUNT);
@@ -108,15 +108,15 @@ it('finds the library on a disk that has got another name, whichever folder on t
 
 it.each<[string, { stand: string[]; noted?: string; opens: string | null }]>([
   ['is where it was', { stand: ['desktop/library'], noted: 'desktop/library', opens: 'desktop/library' }],
-  ['went with the desktop', { stand: ['desktop/library'], noted: 'before/library', opens: 'desktop/library' }],
+  ['was moved with the desktop', { stand: ['desktop/library'], noted: 'before/library', opens: 'desktop/library' }],
   [
-    'stands there and where it was',
+    'is there and in its old place',
     { stand: ['desktop/library', 'before/library'], noted: 'before/library', opens: 'desktop/library' },
   ],
   ['stayed where the desktop was', { stand: ['before/library'], noted: 'before/library', opens: 'before/library' }],
   ['has another name', { stand: ['desktop/films'], noted: 'desktop/library', opens: null }],
-  ['has gone with the old desktop', { stand: [], noted: 'before/library', opens: null }],
-  ['has gone, and an older one stands', { stand: ['documents/library'], noted: 'desktop/library', opens: null }],
+  ['is gone with the old desktop', { stand: [], noted: 'before/library', opens: null }],
+  ['is gone while one of an older version exists', { stand: ['documents/library'], noted: 'desktop/library', opens: null }],
   ['belongs to a build with a folder of its own', { stand: ['before/demo'], noted: 'before/demo', opens: 'desktop/library' }],
   ['was never noted', { stand: ['before/library'], opens: 'desktop/library' }],
 ])('opens or asks for the default library that %s', async (_name, { stand, noted, opens }) => {
@@ -127,20 +127,20 @@ it.each<[string, { stand: string[]; noted?: string; opens: string | null }]>([
   expect(await exists(at('desktop/library'))).toBe(opens === 'desktop/library');
 });
 
-it('opens the default library also when the system has moved the desktop to where another stood in for a run', async () => {
+it('opens the default library although the system moved the desktop to the place of a temporary one', async () => {
   for (const path of ['before/library', 'desktop/library']) await makeLibrary(path);
   await writeFile(configFile, JSON.stringify({ defaultRoot: at('before/library'), interim: [at('desktop/library')] }));
   expect(await start()).toBe(at('before/library'));
 });
 
-it('asks for the default library also when somebody has moved everything out of its folder', async () => {
+it('asks for the default library if somebody has moved everything out of its folder', async () => {
   await makeLibrary('desktop/library');
   await start();
   await rename(at('desktop/library', ACCOUNT), at(ACCOUNT));
   expect(await start('退出')).toBeNull();
 });
 
-it('takes the projects along when the system has moved the desktop, and notes the new place', async () => {
+it('updates the paths of the projects when the system has moved the desktop, and notes the new place', async () => {
   await makeLibrary('desktop/library');
   expect(await start()).toBe(at('desktop/library'));
   const index = at('desktop/library', ACCOUNT, '素材索引.json');
@@ -153,7 +153,7 @@ it('takes the projects along when the system has moved the desktop, and notes th
   expect(await recorded()).toEqual({ defaultRoot: at('desktop/library') });
 });
 
-it('brings the projects of a library from another computer along, also those that were renamed there', async () => {
+it('finds the projects of a library from another computer, also those that were renamed there', async () => {
   await makeLibrary('desktop/library');
   await mkdir(at('desktop/library', ACCOUNT, 'a'));
   const index = at('desktop/library', ACCOUNT, '素材索引.json');
@@ -170,7 +170,7 @@ it('brings the projects of a library from another computer along, also those tha
   expect(after).toEqual({ here: root('a'), renamed: root('b'), elsewhere: { root: before.elsewhere } });
 });
 
-it('finds the projects that a move of the library has left on the desktop, when the system has moved that', async () => {
+it('finds projects that stayed on the desktop when the library was moved, after the system moves the desktop', async () => {
   await makeLibrary('disk/library');
   await makeLibrary('desktop/library');
   await mkdir(at('desktop/library', ACCOUNT, 'a'));
@@ -184,7 +184,7 @@ it('finds the projects that a move of the library has left on the desktop, when 
   }
 });
 
-it('follows the link that somebody has left in place of the default library, with the projects', async () => {
+it('follows a link in the place of the default library, and finds the projects there', async () => {
   await makeLibrary('disk/films');
   await mkdir(at('disk/films', ACCOUNT, 'a'));
   const index = at('disk/films', ACCOUNT, '素材索引.json');
@@ -196,7 +196,7 @@ it('follows the link that somebody has left in place of the default library, wit
   expect(asked).toEqual([]);
 });
 
-it('looks for a renamed default library while another stands in, until it is back or begun anew on the desktop', async () => {
+it('looks for a renamed default library until it is back, or a new one is made on the desktop', async () => {
   await makeLibrary('desktop/library');
   await start();
   await rename(at('desktop/library'), at('desktop/films'));

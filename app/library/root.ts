@@ -1,6 +1,6 @@
 /**
- * Where the library lies. It is looked for before the browser starts, whose first page wouldn't wait for an answer, so this brings
- * little code along.
+ * Finds the folder of the library. That happens before the browser starts, because its first page wouldn't wait for the user's
+ * answer. The start waits for this module, so it imports little other code.
  */
 import { mkdir, readdir } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
@@ -14,7 +14,7 @@ import { bringProjects, isThere } from './project-places.ts';
 export interface LibraryPlaces {
   /** The default library, for a computer that has none yet. */
   root: string;
-  /** The folder in which the user sees it. */
+  /** The folder where the user sees it. */
   desktop?: string;
   /** Where older versions put it. */
   legacyRoot?: string;
@@ -24,22 +24,22 @@ export interface LibraryPlaces {
 interface Settings {
   /** Chosen by the user, or an older library. */
   root?: string;
-  /** Where the default library was when accounts had their folders in it. Whoever renames or moves it is asked for it. */
+  /** Where the default library was when it last had account folders in it. If it is gone from there, the user is asked for it. */
   defaultRoot?: string;
-  /** Libraries that were begun for one run while this one was out of reach. */
+  /** Temporary libraries: each was made for one run while the real one was out of reach. */
   interim: string[];
-  /** What moves have left behind. */
+  /** Old copies that stayed behind when the library was moved. */
   copies: string[];
 }
 
 const TITLE = '找不到素材库';
 
-/** Its disk is away, or somebody has moved it. */
+/** The library's disk is away, or somebody has moved the library. */
 class MissingLibrary extends Failure {
   constructor(
     readonly root: string,
     cause?: unknown,
-    /** It was the default one, which may be begun anew. */
+    /** Whether it is the default library, which may be created again. */
     readonly isDefault = false,
   ) {
     super(`${TITLE}：${root}`, { cause });
@@ -56,7 +56,7 @@ async function readSettings(configFile: string): Promise<Settings> {
 const writeSettings = (configFile: string, { root, defaultRoot, interim, copies }: Settings): Promise<void> =>
   writeRecord(configFile, { root, defaultRoot, ...(interim.length && { interim }), ...(copies.length && { copies }) });
 
-/** Whether two paths name one folder; on most disks letters of both cases are one. */
+/** Whether two paths are the same folder. On most disks, upper and lower case make no difference. */
 const isSame = (one: string, other?: string): boolean => one.toLowerCase() === other?.toLowerCase();
 
 const ACCOUNT_FOLDER = /-[0-9a-f]{20}$/;
@@ -65,15 +65,15 @@ const ACCOUNT_FOLDER = /-[0-9a-f]{20}$/;
 const isLibrary = async (folder: string): Promise<boolean> =>
   (await readdir(folder).catch(() => [])).some(name => ACCOUNT_FOLDER.test(name));
 
-/** The first of these folders in which accounts have theirs. */
+/** The first of these folders that is a library. */
 async function firstLibrary(folders: readonly string[]): Promise<string | undefined> {
   const stands = await Promise.all(folders.map(isLibrary));
   return folders.find((_folder, index) => stands[index]);
 }
 
 /**
- * From now on the library lies at `root`. What was still owed to the one that was `copied` there has come along; if that one only
- * stood in for a run, so does its copy.
+ * Records that the library is now at `root`. After a move, `copied` is its old folder; the saves that were still open there have
+ * moved along. If the old one was only a temporary library, so is the new one.
  */
 export async function recordRoot(configFile: string, root: string, copied?: string): Promise<void> {
   const settings = await readSettings(configFile);
@@ -87,8 +87,8 @@ export async function recordRoot(configFile: string, root: string, copied?: stri
 }
 
 /**
- * Notes where the default library is, once accounts have their folders in it, and tells whether they have. Not as `root`: the system
- * may move the desktop, and the library with it.
+ * Notes where the default library is as soon as accounts have folders in it, and returns whether they have. It isn't noted as
+ * `root`, because the system may move the desktop with the library in it.
  */
 export async function noteDefault(configFile: string, root: string): Promise<boolean> {
   if (!(await isLibrary(root))) return false;
@@ -99,25 +99,26 @@ export async function noteDefault(configFile: string, root: string): Promise<boo
 }
 
 /**
- * Opens the default library where it has been found. Its projects think that it lies where it was noted, or on another computer if
- * this one has no note.
+ * Opens the default library in the folder where it was found. Its projects are recorded with paths in the folder that was noted,
+ * or with paths of another computer if nothing was noted here.
  */
 async function openDefault(found: string, noted: string | undefined, { root, configFile }: LibraryPlaces): Promise<string> {
   const place = withoutLinks(found);
-  // Works that are saved next would go to the projects' old places.
+  // Otherwise the next works would be saved in the projects' old places.
   if (place !== noted)
     await bringProjects(noted, place).catch(error => {
       throw new MissingLibrary(noted ?? found, error, true);
     });
-  // Somebody has taken it to a larger disk and left a link.
+  // The user has moved the library, perhaps to a larger disk, and left a link to it.
   if (place !== found) await recordRoot(configFile, place).catch(() => {});
   else if (place === root) await noteDefault(configFile, root).catch(() => {});
   return place;
 }
 
 /**
- * The recorded root, else the default library that was noted, else an older one that already stands, else the folder on the desktop,
- * which alone may be made.
+ * Opens the recorded root or, if none is recorded, the default library in its usual place or where it was noted. Fails if that is
+ * missing. If neither was ever recorded here, it opens the library of an older version or, without one, creates a new folder on
+ * the desktop.
  */
 export async function openRoot(places: LibraryPlaces): Promise<string> {
   const { root, legacyRoot, configFile } = places;
@@ -127,17 +128,17 @@ export async function openRoot(places: LibraryPlaces): Promise<string> {
     const content = await readdir(folder).catch(error => {
       throw new MissingLibrary(recorded, error);
     });
-    // Every account leaves something in its library: this is the place of a disk without the disk. Only the older library was
-    // recorded without anybody's choice, perhaps before the first sign-in.
+    // A library is never empty once somebody has signed in. An empty folder here is the mount point of a disk that isn't
+    // connected. The library of an older version is an exception: it may have been recorded before anybody signed in.
     if (!content.length && recorded !== legacyRoot) throw new MissingLibrary(recorded);
     if (folder !== recorded) await recordRoot(configFile, folder).catch(() => {});
     for (const one of [root, legacyRoot]) if (one) await followCopies(folder, dirname(one), configFile).catch(() => {});
     return folder;
   }
-  // Builds that share their settings have default libraries of different names.
+  // Other builds share these settings, but their default library has another name. Ignore what they noted.
   const isNoted = defaultRoot !== undefined && basename(defaultRoot) === basename(root);
   const noted = isNoted ? defaultRoot : root;
-  // The system may have moved the desktop to where one was begun for a run.
+  // If the system has moved the desktop, a temporary library may be in the default place. Ignore it.
   const found = await firstLibrary([root, noted].filter(place => !interim.includes(place)));
   if (found) return openDefault(found, isNoted ? noted : undefined, places);
   if (isNoted) throw new MissingLibrary(noted, undefined, true);
@@ -151,7 +152,7 @@ export async function openRoot(places: LibraryPlaces): Promise<string> {
   return root;
 }
 
-/** Libraries that were begun for one run and still stand: what was ordered there may not have come home yet. */
+/** Temporary libraries that still exist: some of what was ordered there may not be saved yet. */
 export async function interimRoots(configFile: string, open: string): Promise<string[]> {
   const { interim } = await readSettings(configFile);
   const there = await Promise.all(interim.map(isThere));
@@ -159,15 +160,16 @@ export async function interimRoots(configFile: string, open: string): Promise<st
 }
 
 /**
- * Older projects still use the folder that a move of the library has left behind. The system may have moved that since, with the
- * desktop or the documents, which lie at `place` now.
+ * When a library is moved, its older projects go on using the old folder. The system may have moved that folder since, together
+ * with the desktop or the documents folder. This looks for it in `place`, where one of these is now, and updates the projects'
+ * paths.
  */
 async function followCopies(library: string, place: string, configFile: string): Promise<void> {
   const settings = await readSettings(configFile);
   const { copies } = settings;
   for (const [index, copy] of copies.entries()) {
     const moved = join(place, basename(copy));
-    // The old place is asked last: its disk may be slow to say that it is away, and the window waits.
+    // Ask about the old place last: its disk may be away and slow to say so, and the window waits for this.
     if (copies.includes(moved) || !(await isLibrary(moved)) || (await isThere(copy))) continue;
     await bringProjects(copy, moved, library);
     copies[index] = moved;
@@ -175,7 +177,9 @@ async function followCopies(library: string, place: string, configFile: string):
   }
 }
 
-/** Opens the library that lies at the chosen place, for good; or begins one there that only this run uses. */
+/**
+ * Opens the library in the folder that the user chose, and records it. If there is none, it creates one there for this run only.
+ */
 async function openAt(
   chosen: string,
   { root: missing, isDefault }: MissingLibrary,
@@ -190,10 +194,10 @@ async function openAt(
     return folder;
   };
   const folder = withoutLinks(chosen);
-  // Who looks into the library finds only his own folder there, and may choose that.
+  // In the library, users see only the folder of their account. They may choose that.
   const place = ACCOUNT_FOLDER.test(folder) ? dirname(folder) : folder;
   const steps = missing.split(sep);
-  // Who knows his disk by a new name chooses the disk, or any folder on the way to the library, or the library itself.
+  // The disk may have a new drive letter. Accept the disk itself, the library, or any folder between them.
   const ways = steps.map((_step, index) => join(place, ...steps.slice(index))).reverse();
   const found = await firstLibrary([place, ...ways]);
   if (!found) {
@@ -203,13 +207,14 @@ async function openAt(
       await writeSettings(configFile, { ...settings, defaultRoot: undefined });
       return root;
     }
-    // The disk may come back to this very place, and would hide whatever was made there without it.
+    // The missing disk belongs in this place. When it comes back, it would hide everything that was made here.
     if (isSame(inner, withoutLinks(missing))) throw new Failure('原来的素材库应在这里');
     return begin(inner);
   }
   const isInterim = settings.interim.includes(found);
-  // It lacks all that was made since. A run in it would write old records into folders of projects that the other knows better.
-  // The default one is none when it had been renamed, and has got its name back.
+  // An old copy lacks all that was made after the move. Using it for one run would write old records into the folders of projects
+  // that the real library knows better. The default library is no such copy if the user had renamed it and has now given it its
+  // old name back.
   const isCopy = [...settings.copies, legacyRoot, !settings.defaultRoot && root].includes(found);
   if (isInterim || isCopy) {
     const answer = await dialogs.message({
@@ -229,7 +234,7 @@ async function openAt(
   return openRoot(places);
 }
 
-/** Gives the root of this run, or null when the user would rather end the program than go on without the library. */
+/** Returns the folder to use in this run, or null if the user quits because the library is missing. */
 export async function findLibrary(places: LibraryPlaces, dialogs: NativeDialogs): Promise<string | null> {
   for (;;) {
     const missing = await openRoot(places).catch(error => {

@@ -1,7 +1,7 @@
 /**
- * The files of Skills. A Skill keeps all its versions, and these share nearly every file, so each lies once in the account's folder,
- * called by its hash, and the catalog names it. A file is there before the catalog names it, and goes only when the catalog on the
- * disk no longer does. Pages and the cloud get the whole package.
+ * Stores the files of Skills. A Skill keeps all its versions, and these share nearly every file. So each file is stored once in
+ * the account's folder, with its hash as its name, and the catalog refers to it by that. A file is written before the catalog
+ * refers to it, and removed only when the catalog on the disk no longer does. Pages and the cloud get the whole package.
  */
 import { createHash } from 'node:crypto';
 import { readdir, readFile, rm } from 'node:fs/promises';
@@ -18,14 +18,14 @@ interface StoredFile {
   sha256: string;
 }
 
-/** As the catalog has it. Older catalogs hold the files themselves, until they are written again. */
+/** A package in the catalog. Older catalogs contain the files themselves, until they are written again. */
 export interface StoredPackage extends Pick<SkillPackage, 'format' | 'entry'> {
   files: readonly (StoredFile | PackageFile)[];
 }
 
-/** As pages and the cloud get it. */
+/** A package as pages and the cloud get it. */
 export interface WholePackage extends Pick<SkillPackage, 'format' | 'entry'> {
-  /** Null for a file that is lost or damaged: the rest is shown, and nobody takes the package for a whole one. */
+  /** `data` is null for a lost or damaged file. The rest is still shown, but the package can't be saved as a complete one. */
   files: { path: string; data: string | null }[];
 }
 
@@ -52,15 +52,15 @@ async function storeFile(library: MediaLibrary, owner: string, { path, data }: P
   const bytes = Buffer.from(data, 'base64');
   const sha256 = hashOf(bytes);
   const file = await library.resolve(owner, join(FOLDER, sha256));
-  // A damaged one is replaced.
+  // A damaged file is replaced.
   const there = await hashFile(file).catch(() => null);
   if (there?.sha256 !== sha256) await writeBytes(file, bytes);
   return { path, sha256 };
 }
 
-/** Puts the files that a catalog holds itself on the disk, and their names in their place: the step before it is written. */
+/** Before a catalog is written: stores the files that it contains, and leaves only their hashes in it. */
 export async function storeSkillFiles(library: MediaLibrary, owner: string, catalog: Catalog): Promise<void> {
-  // A new version stands in the catalog twice.
+  // A new version is in the catalog twice: as the current one and in the list of versions.
   const done = new Map<StoredPackage, StoredPackage>();
   const stored = async <Version extends AssetVersion>(version: Version): Promise<Version> => {
     const { skillPackage } = version;
@@ -80,7 +80,7 @@ export async function storeSkillFiles(library: MediaLibrary, owner: string, cata
   }
 }
 
-/** Removes the files that the catalog named before and no longer does: the step after it was written. */
+/** After a catalog was written: removes the files that only the catalog before it referred to. */
 export async function removeSkillFiles(
   library: MediaLibrary,
   owner: string,
@@ -95,8 +95,8 @@ export async function removeSkillFiles(
 }
 
 /**
- * What a stopped program left: half-written files, and those that the catalog doesn't name. One that names none may stand in the
- * place of a lost one that comes back. Inside the write queue.
+ * Removes what a stopped program left: incomplete files, and files that the catalog doesn't refer to. If the catalog refers to no
+ * files at all, they stay: the real catalog may be missing and come back. Call it inside the write queue.
  */
 export async function tidySkillFiles(library: MediaLibrary, owner: string): Promise<void> {
   const needed = namedFiles(skillsOf(await library.snapshot(owner)));
@@ -129,7 +129,7 @@ export const pageAsset = async (library: MediaLibrary, owner: string, asset: Ass
   skillPackage: await wholePackage(library, owner, asset.skillPackage),
 });
 
-/** Completes an asset's entry in a list, whose JSON text is kept without the package. */
+/** Adds the files of a Skill to an asset's entry in a list. The entry's JSON text is kept without them. */
 export const withPackage = (
   library: MediaLibrary,
   owner: string,

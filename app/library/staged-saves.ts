@@ -1,7 +1,7 @@
 /**
- * How media reaches the library. It is read into a partial file in the folder where it will stay, typed, flushed, checked and
- * hashed twice, all outside the write queue; only what is proven is committed. What is being read already is joined, never read
- * a second time.
+ * Saves media into the library. It is read into a partial file in the folder where it will stay, flushed and checked, all outside
+ * the write queue. Only a checked file is committed. If the same media is already being read, a save waits for that instead of
+ * reading it again.
  */
 import { randomUUID } from 'node:crypto';
 import { type FileHandle, lstat, open } from 'node:fs/promises';
@@ -37,14 +37,17 @@ import { readVideoResult } from './transfers/video-reader.ts';
 
 const refused = (message: string, status = 400) => new Failure(message, { status });
 
-/** A staged file has to wait in the very folder where it will stay. */
+/** Fails if the project's folder is no longer the one where the file was staged. */
 async function assertWaitsIn(library: MediaLibrary, owner: string, projectId: string, folder: string, root = library.root) {
   const project = own((await library.snapshot(owner)).projects, projectKey(projectId));
   const now = project && (await library.resolveProject(owner, project, basename(folder)));
   if (library.root !== root || now !== folder) throw refused('项目保存位置已变化，请重试', 409);
 }
 
-/** Holds the write queue. A project that came from the cloud's list has no folder yet, and a user may have deleted or renamed it. */
+/**
+ * Call it inside the write queue. Finds or makes the project's folders: a project from the cloud's list has none yet, and the
+ * user may have deleted or renamed them.
+ */
 async function openProjectFolders(library: MediaLibrary, owner: string, catalog: Catalog, id: string, name: string) {
   const known = recordText(own(catalog.projects, id) ?? null);
   const project = await ensureProjectFolders(library, owner, catalog, id, name);
@@ -64,7 +67,7 @@ async function commit(
   return saved;
 }
 
-/** Looks a project up before the queue is taken: the cloud may take its time. */
+/** Looks up a project. Call it before entering the write queue: the cloud may be slow. */
 async function findProject(library: MediaLibrary, owner: string, id: string, signal: AbortSignal): Promise<KnownProject> {
   const local = await library.getProject?.(owner, id);
   library.assertOwner(owner);
@@ -188,7 +191,10 @@ function checkResult({ id, projectId, taskId, _upscaleSourceTaskId: source, _opt
     throw refused('视频超分任务来源无效');
 }
 
-/** What is stored already, or null when the video has to be read. A video that the user put in the trash stays there. */
+/**
+ * The stored asset, and in `whole` the answer if its file is complete: then nothing has to be read. Fails if the user has put the
+ * video in the trash.
+ */
 async function savedResult(library: MediaLibrary, owner: string, input: ResultInput) {
   const catalog = await library.snapshot(owner);
   if (catalog.removed?.includes(input.id)) throw refused('文件已移入回收站，不会重新保存', 410);
@@ -199,7 +205,7 @@ async function savedResult(library: MediaLibrary, owner: string, input: ResultIn
   try {
     await storedFile(library, owner, stored, stored.version, catalog);
   } catch (error) {
-    // Moved away or cut short: it is read again, as the next version.
+    // The file was moved away or is incomplete. The video is read again, as the next version.
     if (![404, 409].includes(Number(objectOf(error)['status']))) throw error;
     return { stored, whole: null };
   }
@@ -261,7 +267,7 @@ export async function saveResultFile(
         if (mimeType === 'video/mp4') await validateMp4File(file, size);
         stage = 'verify_file';
         if (input._expectedHash && input._expectedHash !== contentHash) throw refused('成片校验不一致，请重试保存', 502);
-        // The reader has compared each block with what the disk gave back. A second look at gigabytes would prove no more.
+        // The reader has already compared each block with the disk. Reading gigabytes again would prove nothing more.
         if ((await lstat(file)).size !== size) throw refused('本地文件写入校验失败，请重试', 500);
 
         stage = 'publish_file';

@@ -21,7 +21,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-test('account folders are named as they always were', () => {
+test('account folders keep the names that they always had', () => {
   expect(basename(storage.accountRoot('abc'))).toBe('abc-ba7816bf8f01cfea4141');
   const cases = [
     ['CON', '_CON'],
@@ -146,7 +146,7 @@ test('a failed change does not hold up the next', async () => {
   await atomicText(join(folder, 'note.txt'), 'x');
 });
 
-test('a save writes the catalog as if it wrote all of it', async () => {
+test('a save that copies unchanged assets writes the same catalog as a complete one', async () => {
   const asset = (id: string, more = {}) => ({ id, relative: '', name: '猫 "}\n    }', versions: [{ id }], ...more });
   const first = { version: 1 as const, projects: {}, assets: JSON.parse('{"__proto__":{"id":"__proto__"}}'), removed: ['x'] };
   for (let n = 0; n < 40; n++) first.assets[`a${n}`] = asset(`a${n}`, { prompt: '长'.repeat(20_000) });

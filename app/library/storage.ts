@@ -1,6 +1,6 @@
 /**
- * The storage under the media library: one folder an account, the records in it, and the one queue in which they are changed.
- * No path that comes from a record, a page or the cloud leads out of the account's folder or through a link.
+ * The storage under the media library: one folder per account, its records, and the queue in which they are changed. A path from
+ * a record, a page or the cloud is refused if it leads out of the account's folder or through a link.
  */
 import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
@@ -17,7 +17,7 @@ import { findProjectFolder, isReached, once, type SeenFolders } from './project-
 import { type LibraryPlaces, noteDefault, openRoot } from './root.ts';
 import { isMissing, parsedOnce, readRecord, recordText, writeBytes } from '../disk/record-file.ts';
 
-/** The name of a folder made from outside text. Account folders are found again by it, so it never changes by a byte. */
+/** Makes a file or folder name from any text. Account folders are found again by this name, so its rules must never change. */
 export const safeName = (text: unknown): string => fileName(String(text ?? ''), 'library');
 
 /** Short, stable and safe in a file name: what tells two accounts or assets of the same name apart. */
@@ -71,7 +71,9 @@ export interface StorageOptions extends LibraryPlaces {
   getOwner: () => string;
 }
 
-/** Numbered videos carry the number the user knows instead of a key; the record must name this very file. */
+/**
+ * Numbered videos have the number that the user knows in their name, and no asset's key. So the record must name this very file.
+ */
 const NUMBERED_NAME = /^(?:超分)?\d{1,12}(?:\(\d{1,6}\))?(?:-\d{1,6})?(?:-版本\d{1,5})?\.[A-Za-z0-9]+$/;
 
 export function isNumberedVideo(record: StoredVersion, asset: StoredAsset, name: string): boolean {
@@ -85,7 +87,7 @@ export function isNumberedVideo(record: StoredVersion, asset: StoredAsset, name:
   );
 }
 
-/** The path below `base`, or a refusal when it would lie outside it. The base itself is outside too. */
+/** Resolves a path below `base`. Refuses one that leads out of `base`, and `base` itself. */
 function inside(base: string, path: string, message: string): string {
   const full = resolvePath(base, path);
   const way = relativePath(base, full);
@@ -108,7 +110,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   readonly getOwner: () => string;
   private readonly queue = serial();
   private account?: { owner: string; root: string; folder: string };
-  /** Where the files of records lie, for listings of thousands. A record never changes itself. */
+  /** The paths of stored versions, for listings of thousands. A record is replaced, never changed, so its path stays right. */
   private readonly places = new WeakMap<StoredVersion, { base: string; assetId: string; path: string }>();
   private readonly parsed = parsedOnce<LibraryCatalog<Asset>>();
   private readonly foundFolders = new Map<string, string>();
@@ -126,15 +128,15 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   }
 
   /**
-   * Runs after every earlier change of any record, and before every later one. Not re-entrant: nothing inside may call it again,
-   * nor ask the local API, which would wait for its own end.
+   * The write queue: runs the changes of all records one after the other. Nothing inside a change may call this again or ask the
+   * local API: it would wait for itself forever.
    */
   exclusive<T>(change: () => Promise<T>): Promise<T> {
     return this.queue(async () => {
       try {
         return await change();
       } finally {
-        // The first account may just have got its folder.
+        // With this change, the first account may have got its folder.
         if (!this.isNoted && this.root === this.defaultRoot)
           this.isNoted = await noteDefault(this.configFile, this.root).catch(() => true);
       }
@@ -142,8 +144,8 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   }
 
   /**
-   * Like `exclusive`, for a change in the folders of these projects. It waits for a slow disk before it takes the queue: inside, that
-   * disk answers or is refused at once, and holds nobody else up.
+   * Like `exclusive`, for a change in the folders of these projects. It waits for their disks before it enters the queue. Inside,
+   * a slow disk has then answered or fails at once, so that no other change has to wait for it.
    */
   async exclusiveIn<T>(owner: string, projectIds: Iterable<string | undefined>, change: () => Promise<T>): Promise<T> {
     const { projects } = await this.snapshot(owner).catch(() => ({ projects: {} }));
@@ -153,7 +155,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   }
 
   accountRoot(owner: string): string {
-    // A listing asks once for each of its files.
+    // Remembered, because a listing asks once for each of its files.
     if (this.account?.owner !== owner || this.account.root !== this.root)
       this.account = { owner, root: this.root, folder: join(this.root, `${safeName(owner)}-${key(owner)}`) };
     return this.account.folder;
@@ -200,14 +202,15 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     return full;
   }
 
-  /** Where the project was found last, also for the list of projects, which asks no disk. */
+  /** Where the project was found last. The list of projects shows this, because it must not wait for a disk. */
   lastFolder(owner: string, projectId: string): string | undefined {
     return this.foundFolders.get(pair(owner, projectId));
   }
 
   /**
-   * Where the records say that the project is. Those of a library that was copied here from another computer name that one's folders.
-   * Only the default library may come so: one that the program has moved has projects on the disk that it left, which may be away.
+   * Where the project is according to the records. In a library that was copied from another computer they name folders there, so
+   * the project is looked for in this library. That is done for the default library only: when the program moves a library, the
+   * projects stay on the old disk, which may be away for now.
    */
   async recordedFolder(owner: string, { root, folder }: CatalogProject, seen?: SeenFolders): Promise<string> {
     if (!root) return this.resolve(owner, folder, seen);
@@ -273,8 +276,8 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   }
 
   /**
-   * A link anywhere on the way could lead out of the library, also below a folder that doesn't exist yet. With `seen` only the
-   * folder is examined, once for all its files: a listing looks at the files themselves anyway.
+   * Refuses a path with a link in it, which could lead out of the library. The end of the path needn't exist yet. With `seen` the
+   * folder alone is checked, once for all its files: a listing looks at the files itself.
    */
   async assertOrdinaryPath(path: string, seen?: SeenFolders): Promise<void> {
     const full = resolvePath(path);
@@ -283,7 +286,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     return once(seen, `examine ${folder}`, () => this.examine(folder));
   }
 
-  /** Every step on the way to `last` must be a folder, but for `file`, which need not be there yet. */
+  /** Every part of the path to `last` must be a folder, except `file`. If `file` is given, the path's end need not exist yet. */
   private async examine(last: string, file?: string): Promise<void> {
     const steps: string[] = [];
     for (let step = last; step !== parse(step).root; step = dirname(step)) steps.unshift(step);
@@ -294,7 +297,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
       });
       if (!entry) return;
       assertNoLink(entry);
-      // Windows would only say that what lies below a file is missing.
+      // For a path below a file, Windows only says that it is missing.
       if (step !== file && !entry.isDirectory()) throw new Failure(`${step} 不是文件夹`, { code: 'ENOTDIR' });
     }
   }

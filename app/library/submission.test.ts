@@ -60,7 +60,7 @@ const post = (body: unknown, path = '/api/derodo/v1/videos', type = 'application
 const failure = (body: unknown) => submission.prepare(post(body)).then(() => undefined, preparationFailure);
 const uploads = () => sent.flatMap(({ body }) => (body instanceof FormData ? [body] : []));
 
-test('a request without local files leaves as it came', async () => {
+test('a request without local files is sent unchanged', async () => {
   const requests = [
     post({ prompt: 'x', content: [{ type: 'image_url', url: 'https://elsewhere.test/api/library/assets/cat/content' }] }),
     post({ image: local() }, '/api/derodo/v1/videos', 'text/plain'),
@@ -72,7 +72,7 @@ test('a request without local files leaves as it came', async () => {
   expect(sent).toEqual([]);
 });
 
-test('a local file is copied to the cloud once in a quarter of an hour, and its project is known there by its id alone', async () => {
+test('a local file is copied to the cloud once in 15 minutes, and the cloud learns only the id of its project', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const body = { projectId: 'p1', content: [{ type: 'first_frame', image_url: { url: ORIGIN + local('1') } }, { url: local() }] };
   const prepared = await submission.prepare(post(body));

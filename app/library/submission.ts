@@ -1,6 +1,6 @@
 /**
- * Makes a generation request ready to leave: its video is tied to a project, the cloud learns which project pays for it, and every
- * local file that it refers to gets a temporary copy in the cloud. No other request may publish a file of this computer.
+ * Prepares a generation request for the cloud: ties its video to a project, tells the cloud which project pays for it, and
+ * uploads a temporary copy of every local file that it refers to. No other request may upload a file of this computer.
  */
 import { replyJson } from '../road/whole-response.ts';
 import type { Fetch } from '../road/fetch.ts';
@@ -33,7 +33,7 @@ interface SubmissionOptions {
   getProject(owner: string, id: string): Promise<LocalProject | undefined>;
   /** Binds a video submission to its project; other requests pass it. */
   results: { bindSubmission(request: Request, body: unknown): Promise<unknown> };
-  /** The main process's own way to the cloud, below every local answer. */
+  /** Sends a request straight to the cloud, past everything that answers on this computer. */
   networkFetch: Fetch;
 }
 
@@ -44,7 +44,7 @@ export interface Submission {
   registerCloudProject(owner: string, id: unknown, signal?: AbortSignal): Promise<void>;
 }
 
-/** Reads to the end: breaking off would close the connection that the paid request needs next. */
+/** Reads the reply to its end. Stopping early would close the connection, and the paid request needs it next. */
 const drop = (reply: Response) => replyJson(reply);
 
 function publicAddress(value: unknown): string {
@@ -125,7 +125,7 @@ export function createSubmission({ library, getProject, results, networkFetch }:
   async function publishAll(owner: string, body: unknown, signal: AbortSignal): Promise<boolean> {
     const { assets } = await preparationStep('local_catalog_read', () => library.snapshot(owner));
     let changed = false;
-    // Every reference counts, public ones too: the user is told "the second picture", not "the first local one".
+    // Count all references, also public ones: the error message must name the position that the user sees.
     let count = 0;
     const copyOf = async (text: string, reference: number): Promise<string> => {
       if (text.length > LONGEST_ADDRESS || !URL.canParse(text, origin)) return text;

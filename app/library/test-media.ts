@@ -13,11 +13,11 @@ const box = (type: string, content: string) => {
   return Buffer.concat([head, Buffer.from(content)]);
 };
 
-/** Not playable, but whole: its boxes fill it. */
+/** Can't be played, but counts as a complete video: its boxes fill the file. */
 export const video = (n: number) =>
   Buffer.concat([box('ftyp', 'isom0000'), box('moov', 'index'), box('mdat', `video ${n}`.repeat(20))]);
 
-/** Serves files by their path; everything else is not there. */
+/** Serves these files by their path, and answers 404 for everything else. */
 export const testCloud =
   (files: Record<string, Buffer | (() => Response | Promise<Response>)>, asked: string[] = []): Fetch =>
   async request => {

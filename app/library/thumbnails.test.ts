@@ -74,7 +74,7 @@ const encoded = async (format: 'gif' | 'avif', side: number) =>
     .toFormat(format, { effort: 1 })
     .toBuffer();
 
-/** A small picture that says it is larger, wherever its format writes that down. */
+/** A small picture whose header says that it is larger. */
 async function enlarged(format: 'gif' | 'avif', width: number, height: number): Promise<Buffer> {
   const file = await encoded(format, 64);
   if (format === 'avif') {
@@ -94,7 +94,7 @@ test.each([
   ['png', () => interlaced(2000, 10_000), () => interlaced(10_001, 10_000)],
   ['gif', () => encoded('gif', 2000), () => enlarged('gif', 10_001, 10_000)],
   ['avif', () => encoded('avif', 2000), () => enlarged('avif', 4001, 10_000)],
-])('pictures that are decoded whole come one at a time, and huge ones get no preview: %s', async (type, large, huge) => {
+])('pictures that are decoded as a whole are read one at a time, and huge ones get no preview: %s', async (type, large, huge) => {
   const thumbnails = new AssetThumbnails();
   const preview = async (name: string, content: Buffer) => {
     const file = join(folder, `${name}.${type}`);
@@ -110,7 +110,7 @@ test.each([
   await expect(preview('huge', await huge())).rejects.toMatchObject({ cause: { message: 'Too many pixels' } });
 });
 
-test('one preview serves all who ask, until 256 newer ones came', async () => {
+test('a preview is made once for all requests, and kept until there are 256 newer ones', async () => {
   const thumbnails = new AssetThumbnails();
   const file = join(folder, 'one.png');
   const asked = thumbnails.get('1', file, 'image/png');

@@ -1,6 +1,6 @@
 /**
- * Small pictures of images and videos, made here so that no page decodes originals. They live in memory alone, within a budget,
- * and can be made again at any time.
+ * Makes small previews of images and videos, so that no page has to decode the originals. They are kept in memory only, up to a
+ * limit, and are made again when needed.
  */
 import { execFile, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
@@ -14,7 +14,7 @@ type Bytes = Uint8Array<ArrayBuffer>;
 const LIMITS = {
   running: 2,
   wholePixels: 100_000_000,
-  /** Decoded, each of them takes four times the memory of others. */
+  /** A decoded AVIF pixel takes four times the memory of others. */
   avifPixels: 40_000_000,
   entries: 256,
   bytes: 32 << 20,
@@ -24,7 +24,7 @@ const LIMITS = {
   frameMs: 8000,
 };
 
-/** Loaded with the first preview: the program starts, and saves, without it. */
+/** Loads `sharp` with the first preview. The program starts and saves without it. */
 const pictures = async () => {
   const { default: sharp } = await import('sharp');
   sharp.cache(false); // it would keep files open, and Windows can't move an open file
@@ -37,19 +37,22 @@ const bundled = (): Promise<string> =>
     () => 'ffmpeg',
   );
 
-/** Builds name their versions in many ways, but all of them end their first line with a year. */
+/**
+ * The year of an FFmpeg build, to tell which one is newer. Builds name their versions in many ways, but all have a year in the
+ * first line.
+ */
 async function yearOf(program: string): Promise<number> {
   const { stdout } = await promisify(execFile)(program, ['-version'], { windowsHide: true, timeout: LIMITS.frameMs });
   return Number(/Copyright \(c\) \d{4}-(\d{4})/.exec(stdout)?.[1] ?? 0);
 }
 
-/** Where a release brings a current FFmpeg, below the application's folder. */
+/** The place of the FFmpeg that a release brings, below the program's folder. */
 export const ffmpegPlace = ({ platform, arch }: Pick<NodeJS.Process, 'platform' | 'arch'>): string =>
   `video-runtime/${platform}-${arch}/ffmpeg${platform === 'win32' ? '.exe' : ''}`;
 
 /**
- * FFmpeg reads files that came from outside, and the package's build is old. So the one that the release brings comes first, and
- * without it the system's own is taken where that is newer than the package's.
+ * Chooses the FFmpeg program. It reads files from outside, so it should be new, and the one from npm is old. The release's own
+ * comes first. Without it, the system's is used if it is newer than the one from npm.
  */
 export async function findFfmpeg(application = import.meta.dirname): Promise<string> {
   const released = join(application, ffmpegPlace(process));
@@ -59,7 +62,7 @@ export async function findFfmpeg(application = import.meta.dirname): Promise<str
   return systemYear > ownYear ? 'ffmpeg' : own;
 }
 
-/** Left to guess, FFmpeg would also take a file for a playlist, and read what that names. */
+/** FFmpeg must not guess the format: it could take a file for a playlist, and read the files that are named there. */
 const containerOf = (mimeType: string): string => (/webm|matroska/.test(mimeType) ? 'matroska' : 'mov');
 
 const frameArguments = (file: string, mimeType: string): string[] => [
@@ -100,13 +103,14 @@ export class AssetThumbnails {
     const sharp = await pictures();
     const { edge } = LIMITS;
     const small = sharp(source).rotate().resize({ width: edge, height: edge, fit: 'inside', withoutEnlargement: true });
-    // Tighter packing would take three times as long and save two bytes in a hundred.
+    // Stronger compression would take three times as long and save only 2%.
     const encoded = video ? small.jpeg({ quality: 72 }) : small.png({ compressionLevel: 3 });
     const encode = async () => {
       const { isProgressive, format, width, height } = await small.metadata();
       const isAvif = format === 'heif';
       if (!isProgressive && !isAvif && format !== 'gif') return encoded.toBuffer();
-      // Other pictures are shrunk row by row; of these, all rows are in memory at once.
+      // Other pictures are reduced row by row. Of these, all rows are in memory at once, so their size is limited and they wait
+      // their turn.
       if (width * height > (isAvif ? LIMITS.avifPixels : LIMITS.wholePixels)) throw new Error('Too many pixels');
       return this.inTurn(() => encoded.toBuffer());
     };
@@ -129,7 +133,7 @@ export class AssetThumbnails {
     }
   }
 
-  /** The first frame as JPEG. The program may read local files only. */
+  /** The first frame as JPEG. FFmpeg may read only local files. */
   async videoFrame(file: string, mimeType: string): Promise<Uint8Array> {
     this.program ??= (this.options.program ?? findFfmpeg)();
     const program = await this.program;

@@ -1,4 +1,4 @@
-/** The gateway's cashier in a window of its own. There is at most one, and it shows cashier addresses only. */
+/** Shows the payment gateway's cashier in a separate window. There is at most one, and it opens only cashier addresses. */
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Fetch } from '../road/fetch.ts';
@@ -15,7 +15,7 @@ interface CheckoutOptions {
   channels: Channels;
   openWindow: OpenPrivateWindow;
   getWindow(): Pick<DesktopWindow, 'url' | 'bringForward'> | null;
-  /** The network without the session. */
+  /** Network access without the user's session. */
   network: Fetch;
   /** The active page root. */
   assetRoot(): string;
@@ -36,7 +36,7 @@ export function registerPaymentCheckout({ channels, openWindow, getWindow, netwo
   const isActive = (orderId: unknown) => current !== null && current.orderId === orderId && isOrderId(current.orderId);
   const close = (cashier: Cashier | null) => cashier?.window.then(window => window.close()).catch(() => {});
 
-  /** A page that can't be restyled can still be paid on. */
+  /** If restyling the page fails, the user can still pay on it. */
   async function decorate(window: PrivateWindow, theme: Theme): Promise<void> {
     try {
       scriptText ??= readFile(script, 'utf8');
@@ -113,7 +113,7 @@ export function registerPaymentCheckout({ channels, openWindow, getWindow, netwo
   });
 
   channels.handle('desktop:payment-warm', '不允许的调用', () => {
-    // A connection stays open after its first request, so the cashier finds two that are ready.
+    // These connections stay open after the request, so the cashier page can use them at once and loads faster.
     for (let count = 0; count < 2; count++) {
       network(new Request(CASHIER_ORIGIN, { method: 'HEAD', signal: AbortSignal.timeout(10_000) })).catch(() => {});
     }

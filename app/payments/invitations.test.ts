@@ -15,11 +15,11 @@ test.each([
   [fileOf('A'), false],
   [fileOf('a', '1234567'), false],
   [fileOf('a').padEnd(513), false],
-])('an invitation file is taken only in its exact form (%#)', (text, taken) => {
+])('accepts an invitation file only in its exact form (%#)', (text, taken) => {
   expect(installerInvitation(text) !== undefined).toBe(taken);
 });
 
-test('the first invitation stays until it is used, joins registrations only, and never comes back', async () => {
+test('keeps the first invitation until it is used, sends it only with registrations, and never takes it again', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'invitation-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const install = (text: string) => writeFileSync(join(folder, 'invitation.ini'), text);

@@ -1,6 +1,6 @@
 /**
- * The invitation that an installer brought along. It is kept until a registration has used it, and joins that registration
- * here, where no page can change it.
+ * Keeps the invitation that came with the installer until a registration has used it. It is added to the registration here, where
+ * no page can change it.
  */
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
@@ -20,12 +20,12 @@ const KEPT_RECEIPTS = 64;
 
 export function installerInvitation(text: string): InvitationRecord | undefined {
   if (text.length > LONGEST_FILE) return undefined;
-  // A byte-order mark counts as white space.
+  // `trim` also removes a byte-order mark.
   const [, code, proof, receipt] = FILE_FORM.exec(text.trim()) ?? [];
   return code && proof && receipt ? { code, proof, receipt } : undefined;
 }
 
-/** Empty for a file that is missing, unreadable or far too large. */
+/** Returns an empty text if the file is missing, unreadable or far too large. */
 function readSmall(file: string): string {
   try {
     return statSync(file).size > 65_536 ? '' : readFileSync(file, 'utf8');
@@ -60,9 +60,9 @@ export interface InvitationLinks {
 interface InvitationOptions {
   app: Pick<DesktopApp, 'folder' | 'packaged'>;
   getWindow(): Pick<DesktopWindow, 'isDestroyed' | 'url' | 'push'> | null;
-  /** The service is made before the configured origin has been checked. */
+  /** A function, because this service is created before the configured origin has been checked. */
   origin(): string;
-  /** Read in place of the installer's own file. */
+  /** Read instead of the installer's own file. */
   installerFile?: string;
 }
 
@@ -72,7 +72,7 @@ export function createInvitationLinks({ app, getWindow, origin, installerFile }:
   const state = readPending(file);
   let written = Promise.resolve();
 
-  /** A failed write stops nothing: the state holds for this run, and the installer's file is still there for the next. */
+  /** If the write fails, this run still has the state in memory, and the next run reads the installer's file again. */
   function save(): Promise<void> {
     written = written.then(() => writeRecord(file, state, { indent: 0, mode: 0o600 })).catch(() => {});
     return written;

@@ -82,7 +82,7 @@ describe('account owner', () => {
     expect(owner.isUnsettled()).toBe(false);
   });
 
-  it('leaves the reply whole and other requests alone', async () => {
+  it('keeps the reply readable and ignores other requests', async () => {
     const { owner, send, probe } = setUp();
     const check = probe();
     await check.answer(named('first'));

@@ -12,7 +12,7 @@ export interface AccountOwner {
   getOwner(): string;
   /** Grows at every change of owner and at the start of every request that may change the account. */
   getRevision(): number;
-  /** True from the end of a change that named nobody until a session check has answered. */
+  /** True when the last change didn't tell who is signed in, until a session check does. */
   isUnsettled(): boolean;
   fetch(request: Request, next: Fetch): Promise<Response>;
 }
@@ -83,7 +83,7 @@ export function createAuthOwner(origin: string): AccountOwner {
         }
         return reply;
       } finally {
-        // Only the latest change ends the change: an earlier one that overlaps it says nothing any more.
+        // When changes of account overlap, only the one that began last counts.
         if (change && ticket.epoch === epoch) {
           changing = false;
           epoch++;

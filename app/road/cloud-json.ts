@@ -1,4 +1,4 @@
-/** One JSON answer of the cloud, bounded in time and size. */
+/** Reads a JSON answer of the cloud, with limits for its time and size. */
 import { readBounded } from '../rules/bytes.ts';
 import { deadline } from '../rules/deadline.ts';
 import { Failure } from '../rules/failure.ts';
@@ -8,7 +8,7 @@ interface CloudJsonOptions {
   /** Limit for the whole exchange, the body included. */
   ms: number;
   maxBytes?: number;
-  /** Judges a reply with an error status; its body is unread and dropped afterwards. */
+  /** Makes the error for a reply with an error status. It may read the body; otherwise the body is dropped. */
   failure?: (reply: Response) => Error | Promise<Error>;
 }
 
@@ -23,7 +23,7 @@ export async function cloudJson<T>(fetch: Fetch, request: Request, options: Clou
       if (!reply.bodyUsed) await reply.body?.cancel().catch(() => {});
       throw error;
     }
-    // The status said success, so these failures carry none.
+    // The reply had a success status, so the errors below don't carry a status.
     const { body } = reply;
     if (!body) throw new Failure('云端返回内容为空');
     const tooLarge = () => new Failure('云端返回内容过大');

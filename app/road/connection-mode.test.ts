@@ -25,12 +25,12 @@ describe('connection mode', () => {
     const mode = await createConnectionMode({ file, session: { setProxy } });
     expect(mode.state()).toEqual({ active, selected: active, restartRequired: false, readFailed });
     expect(setProxy.mock.calls).toEqual(applied);
-    // After a damaged file even the mode in force is written.
+    // After a damaged file, even choosing the current mode again writes the file.
     await mode.select(active as 'system');
     expect(await readFile(file, 'utf8').catch(() => undefined)).toBe(readFailed ? '{"schema":1,"mode":"system"}\n' : stored);
   });
 
-  it('changes at the next start, and a choice that was not saved is none', async () => {
+  it('takes effect at the next start, and ignores a choice that could not be saved', async () => {
     let full = false;
     const write = async () => (full ? Promise.reject(new Error('disk full')) : undefined);
     const connectionMode = await createConnectionMode({
@@ -75,7 +75,7 @@ describe("the system's proxy", () => {
     ['nas', ['<local>'], true],
   ])('%s passes %o: %s', (host, list, expected) => expect(bypassed(host, list)).toBe(expected));
 
-  it('never lets a host name into a command', async () => {
+  it('never puts a host name with special characters into a command', async () => {
     const run = vi.fn(async (tool: string) =>
       tool === 'reg.exe' ? registry('    AutoConfigURL    REG_SZ    http://a/pac') : 'PROXY p:1\r\n',
     );

@@ -1,6 +1,7 @@
 /**
- * Whether this program follows the system's proxy or connects directly. The choice is applied once, before the first request: a
- * switch under way could break uploads, and a paid submission can't safely be sent again. It never touches the system's settings.
+ * Whether this program follows the system's proxy or connects directly. The choice takes effect only at a start, before the first
+ * request: a change during uploads could break them, and a paid submission can't safely be sent again. The system's settings are
+ * never changed.
  */
 import { readRecord, writeBytes } from '../disk/record-file.ts';
 import { Failure } from '../rules/failure.ts';
@@ -86,7 +87,7 @@ interface ConnectionModeMenuOptions {
 
 const OWN_ONLY = '此设置仅影响本软件的工作台及下载';
 
-/** The submenu of the Help menu. The menu is read afresh at each opening, so its items are changed in place. */
+/** A submenu of the Help menu. The menu is read again each time it opens, so its items are changed in place. */
 export function connectionModeMenu({ connectionMode, notify }: ConnectionModeMenuOptions): { template: MenuItem } {
   const choose = async (mode: ConnectionChoice): Promise<void> => {
     for (const item of items) item.enabled = false;
@@ -108,7 +109,7 @@ export function connectionModeMenu({ connectionMode, notify }: ConnectionModeMen
       item.enabled = true;
       item.checked = item.id === `connection-mode-${selected}`;
     }
-    // The choice is saved by now; a notice that nobody can see changes nothing about it.
+    // The choice has been saved or refused by now, so a notice that can't be shown changes nothing.
     await (async () => notify(notice))().catch(() => {});
   };
   const { active, selected } = connectionMode.state();

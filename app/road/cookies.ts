@@ -1,6 +1,6 @@
 /**
- * The session's cookies. They are the only credentials there are and never leave this process except to the cloud: no page sees
- * one, and on disk they are sealed for this user of the computer. Other hosts can't set any; pictures and clips need none.
+ * The session's cookies, the only credentials of this program. They are sent to the cloud only: no page sees them, and on disk
+ * they are encrypted for this user of the computer. Other hosts can't set cookies, and pictures and clips need none.
  */
 import { readFile, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
@@ -28,10 +28,10 @@ interface CookieJarOptions {
   now?: () => number;
 }
 
-/** Sign-in changes are written at once; a server that moves the session's end with every reply is no reason to. */
+/** Sign-in changes are written at once. Other changes can wait: the server may extend the session with every reply. */
 const LAZY_WRITE_MS = 10_000;
 const MAX_COOKIES = 200;
-/** Ends the name of the file that stands in for the usual one while the key store refuses. */
+/** Added to the file's name while the key store can't be read. */
 const WHILE_REFUSED = '-while-locked';
 
 async function remove(file: string): Promise<void> {
@@ -46,7 +46,7 @@ export class CookieJar {
   private readonly cookies = new Map<string, Cookie>();
   private readonly inTurn = serial();
   private readonly host: string;
-  /** Where this run keeps the session, and where runs with the other key do: their file stays as it is until somebody signs out. */
+  /** This run's file, and the file of runs that use the other key. The other file isn't touched until the user signs out. */
   private readonly file: string;
   private readonly otherFile: string;
   private timer: NodeJS.Timeout | undefined;
@@ -59,7 +59,7 @@ export class CookieJar {
     [this.file, this.otherFile] = options.protection.refused ? [files[1], files[0]] : files;
   }
 
-  /** A file that can't be read or unsealed counts as none: the user signs in again. */
+  /** If the file can't be read or decrypted, the user has to sign in again. */
   static async open(options: CookieJarOptions): Promise<CookieJar> {
     const jar = new CookieJar(options);
     await jar
@@ -169,7 +169,7 @@ export class CookieJar {
     });
   }
 
-  /** After signing out: no later start may find a session, whichever key it gets. */
+  /** Call it after signing out. Updates this run's file and deletes the other one, so that no later start finds a session. */
   async forget(): Promise<void> {
     await Promise.all([this.flush(), this.inTurn(() => remove(this.otherFile))]);
   }

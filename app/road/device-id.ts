@@ -1,6 +1,6 @@
 /**
- * The computer's identifier for the cloud: the same at every start and for every account, and no way back to the identifier that
- * the system keeps.
+ * The computer's identifier for the cloud: the same at every start and for every account. It is a hash, so it doesn't reveal the
+ * identifier that the system keeps.
  */
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
@@ -17,7 +17,7 @@ const SALT = 'davedu-desktop-machine-1:';
 const run = async (file: string, args: string[]) =>
   (await promisify(execFile)(file, args, { encoding: 'utf8', windowsHide: true, timeout: 5000 })).stdout;
 
-/** Containers and half-installed systems have an empty file or none; there their name and network hardware tell machines apart. */
+/** In containers and half-installed systems the file may be empty or missing: use host name and network hardware instead. */
 async function linuxIdentifier(): Promise<string> {
   const own = await readFile('/etc/machine-id', 'utf8').catch(() => '');
   if (own.trim()) return own;

@@ -63,12 +63,12 @@ describe('the failure log', () => {
     const [entry] = await read();
     expect(entry).toMatchObject({ source: 'transport', id: diagnosticOf(error)?.id, reason: '云端连接被中断或拒绝' });
     expect(JSON.stringify(entry)).not.toContain('anna');
-    // Neither another host's failures nor those of a caller who left are the cloud's.
+    // Failures of other hosts and of cancelled requests are passed on unchanged.
     await expect(diagnostics.fetch(new Request('https://pictures.test/'))).rejects.toBe(cause);
     await expect(diagnostics.fetch(new Request(ORIGIN, { signal: AbortSignal.abort() }))).rejects.toBe(cause);
   });
 
-  it('keeps the last 200, also over a restart, and never disturbs a request', async () => {
+  it('keeps the last 200 failures, also over a restart, and a log that fails changes no reply', async () => {
     for (const round of [0, 1]) {
       const diagnostics = setUp(status(500));
       for (let i = 0; i < 125; i++) await diagnostics.fetch(new Request(`${ORIGIN}/v1/videos/${round}-${i}`));
@@ -81,7 +81,7 @@ describe('the failure log', () => {
     expect((await setUp(status(500)).fetch(new Request(ORIGIN))).status).toBe(500);
   });
 
-  it('takes from a video save only what it knows to be harmless', async () => {
+  it('logs only the safe details of a video save', async () => {
     const diagnostics = setUp(status(200));
     expect(diagnostics.recordVideoSave({ taskId: '../anna' })).toBeUndefined();
     const id = diagnostics.recordVideoSave({
@@ -103,9 +103,9 @@ describe('the failure log', () => {
 describe('the connection report', () => {
   it.each([
     ['signed out on a good network', status(401), { reachable: true, status: 401 }, 0],
-    ['before a page of somebody else', async () => new Response('<html>'), { reachable: false, code: 'UNKNOWN' }, 0],
+    ['with a page that the cloud did not send', async () => new Response('<html>'), { reachable: false, code: 'UNKNOWN' }, 0],
     [
-      'without a way to the cloud',
+      'without a connection to the cloud',
       async () => Promise.reject(new Error('ERR_TUNNEL_CONNECTION_FAILED')),
       { reachable: false, category: 'proxy' },
       1,

@@ -1,7 +1,7 @@
 /**
- * Says why the cloud can't be reached without ever seeing a password, a cookie, a prompt or a signed address. Failures of cloud
- * requests are reduced to safe details and kept in a short local log; a transport error leaves with a number under which support
- * finds it there.
+ * Explains why the cloud can't be reached, without recording any password, cookie, prompt or signed address. Failures of cloud
+ * requests are reduced to safe details and kept in a short local log. A transport error carries the number of its log entry, so
+ * that support can find it there.
  */
 import { randomUUID } from 'node:crypto';
 import { preparationFailure } from '../library/submission.ts';
@@ -26,7 +26,7 @@ const PROBE_MS = 15_000;
 interface ConnectionProbe {
   reachable: boolean;
   elapsedMs: number;
-  /** Of a reply that came. */
+  /** Missing when no reply came. */
   status?: number;
   code?: string;
   category?: string;
@@ -57,7 +57,7 @@ interface ConnectionDiagnosticsOptions {
 
 export interface ConnectionDiagnostics {
   fetch: Fetch;
-  /** Never fails because of the network: a step that does becomes a value of the report. */
+  /** Never fails because of the network: the report also holds what went wrong. */
   report(): Promise<ConnectionReport>;
   /** The body of the 422 reply to a paid request whose local preparation failed. */
   recordPreparation(request: Request, error: unknown): object;
@@ -71,7 +71,7 @@ const now = () => new Date().toISOString();
 export function createConnectionDiagnostics(options: ConnectionDiagnosticsOptions): ConnectionDiagnostics {
   const { origin, networkFetch, clientVersion = '' } = options;
   const inTurn = serial();
-  // When the cloud is gone, failures come by the dozen: the disk gets the list as it is once the write before has ended.
+  // Without the cloud, many failures come at once. Each write takes the latest list, after the previous write has ended.
   const file = newest((list: unknown[]) => writeRecord(options.file, list, { verify: false }));
   let failures: unknown[] | undefined;
 

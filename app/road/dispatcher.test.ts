@@ -48,7 +48,7 @@ function setUp(cloud: (request: Request) => Response, more: Partial<DispatcherOp
 
 const me = () => Response.json({ ok: true, authenticated: true, user: { username: 'anna' } });
 
-describe('the road', () => {
+describe('the dispatcher', () => {
   it.each([
     ['urgent', '', 426, 200],
     ['required', '', 200, 200],
@@ -69,7 +69,7 @@ describe('the road', () => {
     expect((await send('GET', '/api/derodo/v1/videos')).status).toBe(read);
   });
 
-  it('says itself who asks, and from which machine', async () => {
+  it('replaces the client and machine headers that a page has set', async () => {
     const { asked, send } = setUp(() => new Response('ok'));
     const claimed = {
       'X-Davedu-Updater': '1',

@@ -1,6 +1,7 @@
 /**
- * The order of the road. Every https request of the window enters at `dispatchRequest`; requests that the main process makes
- * itself enter at `networkFetch`. A layer answers, changes the request, or passes it on; on the way back some watch the reply.
+ * The layers that a request passes, in their order. Every https request of the window enters at `dispatchRequest`; requests that
+ * the main process makes itself enter at `networkFetch`. A layer answers a request, changes it, or passes it on. Some also read
+ * the reply.
  */
 import type { AppUpdates } from '../updates/installer/app-updates.ts';
 import { inClass, isCloudRoute, urlOf } from '../rules/cloud-paths.ts';
@@ -15,7 +16,7 @@ import { adopt, type Fetch } from './fetch.ts';
 /** Answers a request itself, or gives nothing and lets it pass. */
 type Answer = (request: Request) => Promise<Response | null | undefined>;
 
-/** What the road needs of the local media library; a demo may run without one. */
+/** What requests need from the local media library; a demo may run without one. */
 interface LibraryOnRoad {
   handle: Answer;
   prepare(request: Request): Promise<Request>;
@@ -28,11 +29,11 @@ interface LibraryOnRoad {
 interface NetworkFetchOptions {
   origin: string;
   demo?: boolean;
-  /** Signed video delivery over connection diagnostics and everything below. */
+  /** The next layer: signed video delivery, followed by diagnostics and the network. */
   upstreamNetworkFetch: Fetch;
 }
 
-/** The main process's own way to the cloud, and the lower half of every request's. */
+/** Sends requests to the cloud: those of the main process directly, those of pages after the layers below. */
 export function createNetworkFetch({ origin, demo, upstreamNetworkFetch }: NetworkFetchOptions): Fetch {
   return demo ? upstreamNetworkFetch : async request => upstreamNetworkFetch(await identifyRequest(request, origin));
 }
@@ -49,7 +50,7 @@ export interface DispatcherOptions {
   localEyeMask: Answer;
   library?: LibraryOnRoad;
   updates: Pick<AppUpdates, 'blocksGeneration' | 'request' | 'release'>;
-  /** The page file server over the page root that is active when the request comes. */
+  /** The page file server for the pages that are active when the request comes. */
   getAssetHandler(): Fetch;
   /** Pause before the main process asks again who is signed in. */
   recheckMs?: number;
@@ -58,7 +59,7 @@ export interface DispatcherOptions {
 export interface Dispatcher {
   /** For every https request of the window. */
   dispatchRequest: Fetch;
-  /** The page file server's way on. */
+  /** Takes every request that the page file server doesn't answer itself. */
   assetNetworkFetch: Fetch;
 }
 
@@ -67,7 +68,7 @@ const warn = (event: string) => (error: unknown) => console.warn(event, messageO
 export function createDispatcher(options: DispatcherOptions): Dispatcher {
   const { origin, demo, networkFetch, accountOwner, diagnostics, invitations, library, updates } = options;
 
-  /** The last layers above the network. Every session check, whoever asks, lets saving go on for the account it finds. */
+  /** Sends a request to the cloud. After every session check, unfinished saves of the signed-in account go on. */
   const forward: Fetch = async request => {
     try {
       const reply = await accountOwner.fetch(request, networkFetch);
@@ -82,8 +83,8 @@ export function createDispatcher(options: DispatcherOptions): Dispatcher {
 
   let rechecking = 0;
   /**
-   * A mistyped password or a lost reply ends a change of account without naming anybody, though the session goes on. Without an
-   * answer the user would count as signed out: files would refuse, and finished videos would not be saved.
+   * After a mistyped password or a lost reply, the session may go on, but the account is unknown. So ask until the cloud answers:
+   * otherwise the user would count as signed out, files couldn't be opened, and finished videos wouldn't be saved.
    */
   const recheckAccount = async () => {
     const revision = accountOwner.getRevision();
@@ -125,10 +126,10 @@ export function createDispatcher(options: DispatcherOptions): Dispatcher {
       );
     }
     const request = updates.request(adopt(incoming));
-    // Taken before anything waits: a reply that comes after a change of account is not saved for the new one.
+    // Read the account before waiting: a reply that comes after a change of account must not be saved for the new one.
     const owner = accountOwner.getOwner();
     const reply = await options.getAssetHandler()(request);
-    // It copies the reply at once and learns from it beside the page, which never waits for a disk.
+    // `observe` copies the reply at once and saves in the background, so the page never waits for the disk.
     library?.results.observe(request, reply, owner).catch(warn('local_result_queue_failed'));
     return demo && !isCloudRoute(urlOf(request).pathname) ? withDemo(reply) : reply;
   };
@@ -139,7 +140,7 @@ export function createDispatcher(options: DispatcherOptions): Dispatcher {
 const { script, style } = pageFiles.demoAdditions;
 const demoTags = `<script src="/${script}"></script><link rel="stylesheet" href="/${style}">`;
 
-/** The demo's guide lies over every page. */
+/** Adds the demo's guide to every page. */
 async function withDemo(reply: Response): Promise<Response> {
   if (!reply.headers.get('content-type')?.includes('text/html')) return reply;
   const page = (await reply.text()).replace(/<head>/i, head => head + demoTags);

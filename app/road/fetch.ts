@@ -1,7 +1,7 @@
-/** One step on the way to the cloud. A layer takes a `Fetch` and returns a `Fetch`, so the road is read from the outside in. */
+/** One step on the way to the cloud. A layer takes the `Fetch` of the next layer and returns its own. */
 export type Fetch = (request: Request) => Promise<Response>;
 
-/** Each copy holds its original: a collected original would no longer pass its caller's abort on to the copy. */
+/** Keeps the original of each copy in memory. Without it, the caller's abort would no longer reach the copy. */
 const originals = new WeakMap<Request, Request>();
 const stamped = new WeakSet<Request>();
 
@@ -18,8 +18,8 @@ export function copyRequest(request: Request, changes?: RequestInit): Request {
 }
 
 /**
- * Sets headers that hold for all of the way that is left; null removes one. Copying a request, above all one with a body, costs more
- * than anything else a layer does: the first change copies, later ones write into that copy, since nobody above holds it.
+ * Sets headers for this layer and all that follow; null removes one. Copying a request is expensive, above all with a body. So
+ * only the first change makes a copy, and later ones write into that copy, which no earlier layer uses.
  */
 export function stamp(request: Request, headers: Record<string, string | null>): Request {
   const changes = Object.entries(headers).filter(([name, value]) => request.headers.get(name) !== value);

@@ -17,7 +17,7 @@ export function fileBody(path: string, start: number, end: number): ReadableStre
       async pull(sink) {
         try {
           file ??= await open(path, 'r');
-          // Not from the shared pool: a piece may wait for a slow reader and would hold the rest of the pool's block.
+          // Don't use the shared memory pool: a piece that waits for a slow reader would keep the pool's whole block in memory.
           const piece = Buffer.allocUnsafeSlow(Math.min(PIECE_BYTES, end + 1 - at));
           const { bytesRead } = await file.read(piece, 0, piece.length, at);
           if (!bytesRead) throw new Error(`File ended at ${at} of ${end + 1} bytes`);

@@ -38,7 +38,7 @@ describe('repeated reads', () => {
     expect(fetch).toHaveBeenCalledTimes(times);
   });
 
-  it('asks past every cache, for what the cloud answers only', async () => {
+  it('turns caches off for reads of the cloud, and for nothing else', async () => {
     const seen: (string | null)[] = [];
     const read = createCloudNetworkFetch({
       origin: ORIGIN,
@@ -78,7 +78,7 @@ describe('lanes', () => {
     expect(bodies[1]!.left).toEqual(['enough']);
   });
 
-  it('end a body that falls silent, and one that goes on without bringing much', async () => {
+  it('end a body that sends nothing more, and one that goes on but sends very little', async () => {
     const bodies = [slowBody(), slowBody()];
     const read = createCloudNetworkFetch({
       origin: ORIGIN,

@@ -1,6 +1,6 @@
 /**
- * Rules for reads of the cloud. Fresh answers, a second try for videos that failed before any reply, and separate lanes with
- * limits in time, so that long transfers can never hold up a status poll or a sign-in.
+ * Rules for reads of the cloud: no old answers from caches, more tries for videos that failed before any reply, and separate
+ * lanes with time limits, so that long transfers can't hold up a status poll or a sign-in.
  */
 import { type TransferBudgets, transferPolicy, WORTH_GOING_ON } from '../library/transfers/policy.ts';
 import { HEADER_NAMES, inClass, isCloudRoute, urlOf } from '../rules/cloud-paths.ts';
@@ -54,7 +54,7 @@ export function createCloudNetworkFetch(options: LaneOptions): Fetch {
   };
 }
 
-/** Below the 20 s after which the page gives the same check up, so that its repeats don't pile up behind a stuck one. */
+/** The page gives up this check after 20 s and repeats it. A shorter limit keeps the repeats from waiting behind a stuck one. */
 const PROBE_MS = 15_000;
 
 export function createBackgroundReads({ origin, fetch, limit, transferOptions }: LaneOptions & { limit?: number }): Fetch {
@@ -78,7 +78,7 @@ export function createBackgroundReads({ origin, fetch, limit, transferOptions }:
     };
     try {
       const reply = await bounds.wait(() => fetch(copyRequest(request, { signal: bounds.signal })));
-      // A reply that is all here holds no connection any more.
+      // A reply that is complete already no longer uses a connection.
       if (!WholeResponse.contentOf(reply) && reply.body) return new Response(watched(reply.body, bounds, done), reply);
       done();
       return reply;
@@ -112,7 +112,7 @@ export function createBackgroundReads({ origin, fetch, limit, transferOptions }:
   };
 }
 
-/** The same bytes, read only as the consumer asks for them. A consumer that stops reading is silence, too, and ends the read. */
+/** Passes on the bytes only as fast as the consumer reads. If the consumer stops reading, the idle limit ends the read, too. */
 function watched(body: ReadableStream<Uint8Array>, bounds: Deadline, done: () => void): ReadableStream<Uint8Array> {
   const reader = body.getReader();
   let fail = (_reason: unknown) => {};

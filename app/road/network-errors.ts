@@ -1,6 +1,6 @@
 /**
- * Node names its network errors in a dozen ways. Everything above the wire, from the repeated reads to the text for the user,
- * knows one vocabulary; here the first becomes the second.
+ * Node has many names for the same network error. This file turns them into one set of codes, which the rest of the program uses,
+ * from the repeated reads to the text for the user.
  */
 const CODES: readonly [RegExp, string][] = [
   [/^ERR_[A-Z]+_/, ''],
@@ -20,7 +20,7 @@ const CODES: readonly [RegExp, string][] = [
 
 const codeOf = (error: unknown): string => String((error as { code?: unknown } | null | undefined)?.code ?? '');
 
-/** What a reply that broke off looks like depends on how its end was announced. */
+/** What broke off: the wait for a reply, or a body with or without an announced length. */
 export type Progress = 'no-reply' | 'sized-body' | 'chunked-body';
 
 const BROKEN: Record<Progress, string> = {
@@ -30,9 +30,9 @@ const BROKEN: Record<Progress, string> = {
 };
 
 export function networkError(cause: unknown, progress: Progress, throughProxy = false): Error {
-  // Several addresses of one host may have failed, each in its way: the first tells enough.
+  // When several addresses of one host have failed, the first error tells enough.
   const first = cause instanceof AggregateError ? (cause.errors[0] ?? cause) : cause;
-  // This error holds what the server sent, which may be anybody's secret: it goes no further.
+  // This error holds data that the server sent. It may be secret, so it isn't passed on.
   if ((first as Error | undefined)?.name === 'HTTPParserError') {
     return Object.assign(new Error('ERR_INVALID_HTTP_RESPONSE'), { code: 'ERR_INVALID_HTTP_RESPONSE' });
   }

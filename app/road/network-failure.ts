@@ -1,4 +1,4 @@
-/** What a transport error means for the person before the screen, and the number under which support finds it in the log. */
+/** Explains a transport error to the user, and carries the number under which support finds it in the log. */
 export type NetworkCategory =
   'dns' | 'proxy' | 'tls' | 'protocol' | 'timeout' | 'suspended' | 'offline' | 'connection' | 'cancelled' | 'unknown';
 
@@ -8,12 +8,12 @@ export interface NetworkFailure {
   reason: string;
 }
 
-/** Travels on the error of a failed cloud request, up to whoever tells the user. */
+/** Attached to the error of a failed cloud request, for the message to the user. */
 export interface ConnectionDiagnostic extends NetworkFailure {
   id: string;
 }
 
-/** The first row that matches decides: a refused proxy connection is the proxy's matter, not the cloud's. */
+/** The first match counts. So a refused proxy connection is reported as the proxy's failure, not the cloud's. */
 const CATEGORIES: readonly [RegExp, NetworkCategory, string][] = [
   [/NAME_NOT_RESOLVED|DNS_|ENOTFOUND|EAI_AGAIN/, 'dns', '云端域名解析失败'],
   [/PROXY_|TUNNEL_/, 'proxy', '系统代理连接失败'],

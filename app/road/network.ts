@@ -1,4 +1,4 @@
-/** The outermost end of the road: the real network, or a simulated cloud that lives in this process. */
+/** The last layer: the real network, or a simulated cloud in this process. */
 import { lookup } from 'node:dns/promises';
 import type { Agent, Dispatcher } from 'undici';
 import type { ConnectionChoice } from './connection-mode.ts';
@@ -25,16 +25,16 @@ interface NetworkOptions {
 
 const PROXY_SCHEMES: Record<string, string> = { SOCKS: 'socks5', HTTPS: 'https' };
 
-// An idle connection is given up before usual servers give it up, so that a paid request never leaves on a dead one.
+// The client closes idle connections sooner than most servers do, so that a paid request is never sent over a dead one.
 const agentOptions = (ca: NetworkOptions['ca']): Agent.Options => ({
   connections: 64,
   allowH2: false,
-  // Said outright, or a variable of the environment could switch the check off.
+  // Without this line, an environment variable could switch the check off.
   connect: { timeout: 30_000, ca, rejectUnauthorized: true },
 });
 
 export function createNetwork({ proxyFor = systemProxy(), ca }: NetworkOptions = {}): Network {
-  // Loading it holds this process up for a moment, best while the browser is still starting. A simulated cloud never needs it.
+  // Loading undici blocks this process for a moment, so load it while the browser is starting. A simulated cloud doesn't need it.
   const client = import('undici').then(({ Agent, ProxyAgent }) => ({ ProxyAgent, direct: new Agent(agentOptions(ca)) }));
   const proxies = new Map<string, Dispatcher>();
   let mode: ConnectionChoice = 'system';
@@ -66,7 +66,7 @@ export function createNetwork({ proxyFor = systemProxy(), ca }: NetworkOptions =
   };
 }
 
-/** The simulated cloud in place of the network: everything above is the real road. */
+/** Puts the simulated cloud in place of the network. All other layers stay the same. */
 export function simulatedNetwork(cloud: Fetch): Network {
   return {
     exchange: cloud,

@@ -71,7 +71,7 @@ describe('page files', () => {
     if (length) expect(bytes[0]).toBe(Number(/\d+/.exec(contentRange)));
   });
 
-  it('answers HEAD with the whole length, an empty file with none, and refuses writes', async () => {
+  it('answers HEAD with the full length, serves empty files, and refuses writes', async () => {
     const head = await ask('/media-runtime/part.bin', { method: 'HEAD', headers: { Range: 'bytes=0-9' } });
     expect([head.status, head.headers.get('content-length'), head.body]).toEqual([200, '100', null]);
     expect((await ask('/empty.css')).headers.get('content-length')).toBe('0');
@@ -80,7 +80,7 @@ describe('page files', () => {
   });
 });
 
-describe('the way on', () => {
+describe('forwarded requests', () => {
   it('never sends a removed feature', async () => {
     forwarded.length = 0;
     const reply = await ask('/api/skill-market/list', { method: 'POST' });
@@ -101,7 +101,7 @@ describe('the way on', () => {
     expect(await kept('https://pictures.test/1.png')).toBe('private, max-age=600');
   });
 
-  it('explains a failure under its number, unless the page has gone', async () => {
+  it('answers a failure with its log number, unless the page has cancelled the request', async () => {
     const connectionDiagnostic = { id: 'N1', code: 'ERR_TIMED_OUT', category: 'timeout', reason: '云端连接超时' };
     cloud = async () => Promise.reject(Object.assign(new Error('lost'), { connectionDiagnostic }));
     const reply = await ask('/api/user/tasks');

@@ -1,6 +1,6 @@
 /**
  * Decides what a request of the window is: a page file, answered from disk; a removed feature; or something for the cloud or
- * another host. Whatever page route the window itself loads, it gets the workspace host, which opens the page in a frame.
+ * another host. When the window itself loads a page route, it gets the workspace host, which opens the page in a frame.
  */
 import { readFileSync, realpathSync, statSync } from 'node:fs';
 import { readdir, realpath } from 'node:fs/promises';
@@ -24,7 +24,7 @@ interface AssetHandlerOptions {
   origin: string;
   /** Takes what is not answered here. */
   networkFetch: Fetch;
-  /** Look the files up afresh for each request, for pages under development. */
+  /** Look up the files again for each request, for pages under development. */
   live?: boolean;
 }
 
@@ -61,14 +61,14 @@ const COMMON_HEADERS = {
   Vary: 'Sec-Fetch-Dest',
 };
 
-/** Names as addresses spell them, with the place on disk. Links are left out: they could lead anywhere. */
+/** Maps each file's path in an address to its place on disk. Links are left out, because they could lead to any file. */
 async function findFiles(root: string): Promise<Map<string, string>> {
   const entries = await readdir(root, { recursive: true, withFileTypes: true });
   const files = entries.filter(entry => entry.isFile()).map(entry => join(entry.parentPath, entry.name));
   return new Map(files.map(file => [relative(root, file).split(sep).join('/'), file]));
 }
 
-/** Null for a path that can't be decoded or would mean something else to the disk than it says. */
+/** Null for a path that can't be decoded, or that could name a file outside the root. */
 function decodedPath(pathname: string): string | null {
   try {
     const path = decodeURIComponent(pathname);
@@ -92,15 +92,14 @@ function unreachable(error: unknown): Response {
 }
 
 /**
- * What a cloud route answers is data. As a document of our origin it would have every bridge, so it is never run as one.
+ * Makes sure that the answer of a cloud route is treated as data. As a page of our origin it could use every bridge.
  *
- * The window's own cache stands above this road. What it may keep without asking, the next account would get, too, and a page would
- * take an old answer for a fresh one.
+ * `no-cache` is for the window's own cache: it could give stored answers to the next account, or old ones to a page.
  */
 function asData(reply: Response): Response {
   const asks = /no-store|no-cache/i.test(reply.headers.get('cache-control') ?? '');
   return withHeaders(reply, {
-    // The window's own question before it closes counts as a modal.
+    // The question before the window closes counts as a modal.
     'Content-Security-Policy': 'sandbox allow-modals',
     'X-Content-Type-Options': 'nosniff',
     ...(!asks && { 'Cache-Control': 'no-cache' }),
@@ -112,14 +111,14 @@ export function createAssetHandler({ root, origin, networkFetch, live = false }:
   const files = () => {
     if (live || !known) {
       known = findFiles(root);
-      // The user is offered another try.
+      // After a failure, the next request reads the list again.
       known.catch(() => (known = undefined));
     }
     return known;
   };
   const realRoot = realpath(root);
   realRoot.catch(() => {});
-  // The first page doesn't have to wait for the list.
+  // Start now, so that the first page doesn't have to wait for the list.
   files();
 
   const forward: Fetch = async request => {
@@ -133,8 +132,8 @@ export function createAssetHandler({ root, origin, networkFetch, live = false }:
   };
 
   /**
-   * The file's place and size, or null when it is gone or lies outside the root; with its content when that is one piece. A page
-   * asks for dozens of these small files at once, and handing each look at the disk to another thread takes longer than the look.
+   * Finds a file's path and size, and the content of a small file. Null when the file is gone or lies outside the root. The calls
+   * are synchronous: a page asks for dozens of small files at once, and asynchronous calls would take longer than the reads.
    */
   const locate = async (name: string): Promise<{ path: string; size: number; content?: Buffer } | null> => {
     const file = (await files()).get(name);

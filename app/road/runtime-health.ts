@@ -1,6 +1,6 @@
 /**
- * A short record of crashes and hangs of the window, with the memory figures of that moment. It holds numbers and fixed words only:
- * no address, no account, no content. Writing it never gets in the way of anything.
+ * A short record of crashes and hangs of the window, with the memory figures of that moment. It holds numbers and fixed words
+ * only: no address, no account, no content. An event that can't be written is dropped.
  */
 import { lstat } from 'node:fs/promises';
 import { readState, writeRecord } from '../disk/record-file.ts';
@@ -37,7 +37,7 @@ const LARGEST_FILE = 64 * 1024;
 
 const amount = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) && value >= 0 ? Math.round(value) : 0);
 
-/** One event made safe, or nothing when it is none. */
+/** Keeps only the safe fields of an event. Undefined when the value isn't an event. */
 export function sanitize(value: unknown): HealthEvent | undefined {
   const event = (value ?? {}) as Partial<Record<keyof HealthEvent, unknown>>;
   const kind = KINDS.find(one => one === event.kind);

@@ -68,7 +68,7 @@ const routes = words('direct proxy unknown');
 const stages = words(`lookup_task check_delivery prepare_file connect read_body write_file flush_file validate_file verify_file
   publish_file record_result`);
 const outcomes = words('failed recovered saved retrying');
-// A free ERR_ text can carry a user's name or an address, so only these pass.
+// Only these codes are logged: an unknown text that begins with ERR_ could hold a user's name or an address.
 const systemCodes = words(`ENOENT ENOTDIR EISDIR ENOSPC EDQUOT EROFS EACCES EPERM EBUSY EIO ENODEV ENXIO EMFILE ENFILE EFBIG
   ECONNRESET ECONNREFUSED ECONNABORTED ETIMEDOUT ENOTFOUND EAI_AGAIN EPIPE ENETDOWN ENETUNREACH EHOSTUNREACH TIMEOUT
   MEDIA_IDLE_TIMEOUT VIDEO_IDLE_TIMEOUT VIDEO_SLOW_TRANSFER ABORTED UNKNOWN ERR_FAILED ERR_CONNECTION_RESET

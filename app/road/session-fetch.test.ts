@@ -20,7 +20,7 @@ const protection = {
 };
 const open = () => CookieJar.open({ file: join(folder, 'session'), origin: ORIGIN, protection });
 
-/** A client over a wire that the test plays; `asked` lists what reached it. */
+/** A client whose requests the test answers itself; `asked` lists them. */
 async function setUp(answer: (request: Request) => Response) {
   const cookies = await open();
   const asked: { url: string; method: string; headers: Record<string, string> }[] = [];
@@ -38,7 +38,7 @@ const withCookies = (...values: string[]) => {
 };
 
 describe('the session', () => {
-  it('is on disk, unreadable, as soon as a sign-in or sign-out has been answered', async () => {
+  it('is on disk, encrypted, as soon as a sign-in or sign-out has been answered', async () => {
     const replies: Record<string, Response> = {
       '/auth/login': withCookies('sid=secret; Path=/; Max-Age=1000; HttpOnly; Secure', 'tab=1; Path=/'),
       '/auth/logout': withCookies('sid=; Path=/; Max-Age=0'),
@@ -53,7 +53,7 @@ describe('the session', () => {
     expect(await readFile(join(folder, 'session'), 'utf8')).not.toContain('secret');
     if (process.platform !== 'win32') expect((await stat(join(folder, 'session'))).mode & 0o777).toBe(0o600);
 
-    // A page can't put its own session in the place of this one.
+    // A page can't send cookies of its own instead.
     await fetch(new Request(`${ORIGIN}/api/user/tasks`, { headers: { Cookie: 'sid=other' } }));
     expect(asked.at(-1)?.headers.cookie).toBe('sid=secret; tab=1');
     await fetch(new Request(`${ORIGIN}/desktop-updates/manifest.json`, { credentials: 'omit' }));
@@ -68,7 +68,7 @@ describe('the session', () => {
     expect((await open()).header(new URL(ORIGIN))).toBeNull();
   });
 
-  it('outlives a start without the key store, whatever happens to the session there, unless somebody signs out', async () => {
+  it('is kept while starts without the key store use another session, until the user signs out', async () => {
     const start = async (key: string, refused = false) => {
       const seal = (text: string) => `${key} ${protection.seal(text)}`;
       const unseal = (sealed: string) => {
@@ -102,7 +102,7 @@ describe('the session', () => {
     expect(await readdir(folder)).toEqual([]);
   });
 
-  it('gives a reply on when the disk refuses, and a damaged file is no session', async () => {
+  it('passes on the reply when the disk fails, and treats a damaged file as no session', async () => {
     const { cookies, fetch } = await setUp(() => withCookies('sid=1; Max-Age=1000'));
     await writeFile(join(folder, 'session'), 'damaged');
     cookies.flush = () => Promise.reject(new Error('disk full'));
@@ -135,7 +135,7 @@ describe('redirects', () => {
       request.url === `${ORIGIN}/from` ? new Response('gone', { status, headers: { Location: to } }) : new Response('there');
   const headers = { Range: 'bytes=0-9', Authorization: 'Bearer key', 'X-Client-Machine': 'linux-1' };
 
-  it('tell another host nothing but what is wanted of the file', async () => {
+  it('send another host only the headers that ask for the file', async () => {
     const { cookies, asked, fetch } = await setUp(leading('https://elsewhere.test/file'));
     cookies.take(new URL(ORIGIN), ['sid=1; Path=/']);
     expect(await (await fetch(new Request(`${ORIGIN}/from`, { headers }))).text()).toBe('there');
@@ -143,7 +143,7 @@ describe('redirects', () => {
     expect(Object.keys(asked.at(-1)!.headers)).toEqual(['range']);
   });
 
-  it.each(['GET', 'HEAD', 'POST'])('are shown, not followed, to who asks so with %s', async method => {
+  it.each(['GET', 'HEAD', 'POST'])('are returned, not followed, when a %s request asks for that', async method => {
     const { asked, fetch } = await setUp(leading('/to'));
     const reply = await fetch(new Request(`${ORIGIN}/from`, { method, redirect: 'manual' }));
     expect([reply.status, reply.headers.get('location'), reply.body, asked.length]).toEqual([302, `${ORIGIN}/to`, null, 1]);
@@ -151,7 +151,7 @@ describe('redirects', () => {
 
   it.each([
     [303, 'GET', 200],
-    // Its body would have to be sent again: the caller decides.
+    // Its body would have to be sent again, so the caller gets the redirect.
     [307, 'POST', 307],
   ])('of a submission with %i end with %s and %i', async (status, method, expected) => {
     const { asked, fetch } = await setUp(leading('/to', status));
@@ -172,7 +172,7 @@ describe('redirects', () => {
     expect(asked).toHaveLength(3);
   });
 
-  it('end after a while', async () => {
+  it('are not followed forever', async () => {
     const { fetch } = await setUp(request => new Response(null, { status: 302, headers: { Location: request.url } }));
     await expect(fetch(new Request(`${ORIGIN}/from`))).rejects.toThrow('ERR_TOO_MANY_REDIRECTS');
   });

@@ -1,6 +1,6 @@
 /**
- * The session's own client: adds its cookies on the way out, keeps those that come back, and follows redirects unless the caller
- * wants to see them. What a page or another part of this process receives never carries `Set-Cookie`.
+ * Sends requests with the session's cookies, keeps the cookies that come back, and follows redirects unless the caller wants to
+ * see them. Replies are passed on without `Set-Cookie`, so neither pages nor other parts of this process see a cookie.
  */
 import { inClass, urlOf } from '../rules/cloud-paths.ts';
 import { Failure } from '../rules/failure.ts';
@@ -9,19 +9,18 @@ import type { CookieJar } from './cookies.ts';
 import { type Fetch, stamp } from './fetch.ts';
 import { withHeaders } from './whole-response.ts';
 
-/** What the road's lowest layers share. */
 interface NetworkSession {
   cookies: CookieJar;
 }
 
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 const MAX_REDIRECTS = 20;
-/** All that another host may learn from a request that was meant for the first. */
+/** The only headers that are kept when a redirect leads to another host. */
 const HARMLESS = ['accept', 'accept-language', 'if-modified-since', 'if-none-match', 'if-range', 'range', 'user-agent'];
 
 /**
- * The request for a redirect's target, or null when its body would have to be sent again. The caller then gets the redirect; the
- * window follows it with the same body, and it is the idempotency key that keeps a paid request from counting twice.
+ * Returns the request for a redirect's target, or null when its body would have to be sent again. Then the caller gets the
+ * redirect itself. The window follows it with the same body, and the idempotency key keeps a paid request from counting twice.
  */
 function redirected(request: Request, from: URL, to: URL, status: number): Request | null {
   const reads = request.method === 'GET' || request.method === 'HEAD';
@@ -34,10 +33,13 @@ function redirected(request: Request, from: URL, to: URL, status: number): Reque
   return new Request(to.href, { method, headers, signal: request.signal, redirect: request.redirect });
 }
 
-/** A page can't say "omit" through the proxy. The public interface must see the key alone, or a session would stand in for it. */
+/**
+ * Requests of the public API with a key of their own. They are sent without cookies, or the cloud could accept the session
+ * instead of the key. The page can't ask for that itself: `credentials: 'omit'` doesn't pass through the proxy.
+ */
 const hasOwnKey = (request: Request) => request.headers.has('Authorization') && urlOf(request).pathname.startsWith('/v1/');
 
-/** `exchange` is one request on the wire, by the network or by a simulated cloud. */
+/** `exchange` sends one request, over the network or to a simulated cloud. */
 export function createSessionNetworkFetch(session: NetworkSession, exchange: Fetch): Fetch {
   const send = async (request: Request, url: URL): Promise<Response> => {
     const reply = await exchange(stamp(request, { Cookie: session.cookies.header(url) }));
@@ -51,7 +53,7 @@ export function createSessionNetworkFetch(session: NetworkSession, exchange: Fet
 
   return async request => {
     let current = request;
-    // Where another host sends a request is that host's choice, and must not happen in the user's name.
+    // No cookies once another host has redirected the request: that host must not act in the user's name.
     let anonymous = request.credentials === 'omit' || hasOwnKey(request);
     for (let followed = 0; ; followed++) {
       const url = new URL(current.url);
@@ -88,7 +90,7 @@ interface SessionPersistence {
   fetch(request: Request, next: Fetch): Promise<Response>;
 }
 
-/** Whoever signs in or out and closes the program at once finds it as he left it. */
+/** Saves the session right after each sign-in or sign-out, so that nothing is lost if the user closes the program at once. */
 export function installSessionPersistence({ app, session, origin }: SessionPersistenceOptions): SessionPersistence {
   const flush = () => session.cookies.flush();
   const tried = (write = flush) => write().catch(() => console.warn('Unable to flush desktop session storage.'));

@@ -1,12 +1,13 @@
 /**
- * Which way the system wants a connection to take. The answer is a rule text: "DIRECT", "PROXY host:port", "SOCKS host:port",
- * or "HTTPS host:port" for a proxy that is itself spoken to over TLS.
- * Systems are asked through their own tools: once for the first request, then at most every half minute and beside the requests.
+ * Finds out which proxy the system wants for an address. The answer is a rule text: "DIRECT", "PROXY host:port",
+ * "SOCKS host:port", or "HTTPS host:port" for a proxy that is itself reached over TLS.
+ * The settings come from the system's own tools. They are read for the first request, then at most every half minute, in the
+ * background.
  */
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 
-/** Runs a system tool and gives its output; fails when it does. */
+/** Runs a system tool and returns its output. Rejects when the tool fails. */
 type RunTool = (file: string, args: string[]) => Promise<string>;
 
 const runTool: RunTool = async (file, args) =>
@@ -109,7 +110,7 @@ export function systemProxy(platform = process.platform, env = process.env, run 
   };
 
   const scripted = new Map<string, { at: number; rule: Promise<string> }>();
-  /** Only Windows tells what the script says about an address. */
+  /** Asks Windows which proxy the script chooses for an address. Other systems have no tool for this. */
   const askScript = (origin: string): Promise<string> => {
     const old = scripted.get(origin);
     if (old && Date.now() - old.at < 10 * FRESH_MS) return old.rule;
@@ -131,7 +132,7 @@ export function systemProxy(platform = process.platform, env = process.env, run 
   };
 }
 
-/** Linux desktops keep the proxy in their settings store; without one there is none. */
+/** Linux desktops keep the proxy in their settings; without a desktop there is no proxy. */
 async function fromDesktop(run: RunTool): Promise<ProxySettings> {
   const get = async (schema: string, key: string) =>
     (await run('gsettings', ['get', `org.gnome.system.proxy${schema}`, key])).trim().replace(/^'(.*)'$/, '$1');

@@ -61,7 +61,7 @@ describe('allowed sources', () => {
 });
 
 describe('video delivery', () => {
-  it('reads from the source and shows it nothing but the range', async () => {
+  it('reads from the source and sends it only the range', async () => {
     const range = { 'Content-Range': 'bytes 100-109/200', 'X-Other': '1' };
     const { toSource, toCloud, read } = setUp(
       () => source({ url: relay }),
@@ -114,7 +114,7 @@ describe('video delivery', () => {
     expect([toCloud.length, toSource.length]).toEqual([2, 0]);
   });
 
-  it('lets go of an address that never comes', async () => {
+  it('cancels a reply whose address never comes', async () => {
     const left = vi.fn();
     const { read } = setUp(() => new Response(new ReadableStream({ cancel: left }), { headers: source('').headers }));
     expect(await (await read()).text()).toBe('proxied');
@@ -122,11 +122,11 @@ describe('video delivery', () => {
   });
 
   it.each([
-    ['whole', () => clip()],
-    ['no video', () => new Response('<html>', { status: 206, headers: { 'Content-Type': 'text/html' } })],
-    ['refused', () => clip(403)],
-    ['led elsewhere', () => new Response(null, { status: 302, headers: { Location: 'https://elsewhere.test/1.mp4' } })],
-  ])('falls back when the range comes %s', async (_, media) => {
+    ['the whole file', () => clip()],
+    ['not a video', () => new Response('<html>', { status: 206, headers: { 'Content-Type': 'text/html' } })],
+    ['a refusal', () => clip(403)],
+    ['a redirect elsewhere', () => new Response(null, { status: 302, headers: { Location: 'https://elsewhere.test/1.mp4' } })],
+  ])('falls back when the answer to a range is %s', async (_, media) => {
     const { toCloud, read } = setUp(() => source({ url: relay }), media);
     expect(await (await read({ headers: { Range: 'bytes=1-' } })).text()).toBe('proxied');
     expect(toCloud.at(-1)?.headers.get('range')).toBe('bytes=1-');
@@ -144,7 +144,7 @@ describe('video delivery', () => {
     expect(await (await read()).text()).toBe(expected);
   });
 
-  it('passes on what the cloud answers itself, and asks for its bytes when told to', async () => {
+  it('passes on an error of the cloud, and asks the cloud for the video itself when told to', async () => {
     const refused = () => Response.json({ ok: false }, { status: 404 });
     const first = setUp(refused);
     expect([(await first.read()).status, first.toCloud.length]).toEqual([404, 1]);
@@ -155,7 +155,7 @@ describe('video delivery', () => {
     expect([...proxied.toCloud[0]!.headers.keys()]).toEqual([]);
   });
 
-  it('ends with its caller instead of asking again', async () => {
+  it('stops when its caller cancels, without asking again', async () => {
     const caller = new AbortController();
     const { toCloud, read } = setUp(() => new Promise<Response>(() => {}));
     const reading = read({ signal: caller.signal });

@@ -1,7 +1,7 @@
 /**
- * Finished videos are large, and the cloud can often name a signed address at the provider's storage. Reading from there spares
- * the cloud every byte. Whatever is wrong on that way, the cloud is asked once more for the bytes themselves, and the caller never
- * notices. The direct reads carry no cookie and nothing else of the page's request but the range it wants.
+ * Finished videos are large, and the cloud can often name a signed address at the provider's storage. They are then read from
+ * there and not through the cloud. If that fails, the cloud is asked once more for the video itself, and the caller doesn't
+ * notice. Direct reads carry no cookies; of the page's request they carry only the range.
  */
 import { HEADER_NAMES, inClass, urlOf } from '../rules/cloud-paths.ts';
 import { readBounded } from '../rules/bytes.ts';
@@ -36,7 +36,7 @@ const typeOf = (reply: Response) => reply.headers.get('content-type')?.toLowerCa
 export function createVideoDelivery(options: VideoDeliveryOptions): Fetch {
   const { origin, networkFetch, directFetch = plainFetch, connectionTimeoutMs = 15_000, descriptorTimeoutMs = 5000 } = options;
 
-  /** Bounds the wait for the headers; the body takes as long as it takes, and still ends with the caller. */
+  /** Limits the time until the headers have come. The body has no limit here, but the caller can still cancel it. */
   const connect = async (send: Fetch, request: Request, caller: AbortSignal): Promise<Response> => {
     const own = new AbortController();
     const timedOut = () => own.abort(Object.assign(new Error('Video connection timed out'), { code: 'ERR_TIMED_OUT' }));
@@ -56,7 +56,7 @@ export function createVideoDelivery(options: VideoDeliveryOptions): Fetch {
       if (!reply.body) throw new Error('Empty video descriptor');
       const tooLarge = () => new Error('Invalid video descriptor');
       if (Number(reply.headers.get('content-length')) > DESCRIPTOR_BYTES) throw tooLarge();
-      // The limit also ends the body: left open, it would keep the place that the cloud's own bytes need next.
+      // The time limit must also end the body. Left open, it would keep its place in the lane, which the next request needs.
       const body = reply.body.pipeThrough(new TransformStream<Uint8Array, Uint8Array>(), { signal: limit.signal });
       const bytes = await readBounded(body, DESCRIPTOR_BYTES, tooLarge);
       const data: unknown = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));

@@ -1,6 +1,6 @@
 /**
- * Addresses from which a finished video may be read directly. The cloud names them, but it can be wrong or be lied to: an address
- * that doesn't have exactly the form its provider signs is never asked. Every provider's hosts are a setting of the deployment.
+ * Addresses from which a finished video may be read directly. The cloud names them, but it could be wrong or deceived. So an
+ * address is used only if it has exactly the form that its provider signs. The hosts are settings of the deployment.
  */
 export const SOURCE_HOSTS = {
   vendorStore: ['vendor-store.davedu.example'],

@@ -1,13 +1,13 @@
 /**
- * Most replies are small, and all there when their headers are. A standard body is a stream even so, and making, copying and
- * reading streams costs such a reply more than all layers together. This one keeps its bytes, and makes a stream only for
- * whoever asks for one; to every caller it is a `Response` like any other.
+ * Most replies are small and complete when their headers arrive. A standard `Response` still makes a stream of the body, and that
+ * costs more than all layers together. This class keeps the bytes and makes a stream only when a caller needs one. Callers use it
+ * like any other `Response`.
  */
 import { readBounded } from '../rules/bytes.ts';
 
 type BodyMembers = 'body' | 'bodyUsed' | 'arrayBuffer' | 'blob' | 'bytes' | 'formData' | 'json' | 'text' | 'clone';
 
-/** The platform's types call these members fields, which no class may replace by methods. */
+/** TypeScript declares these members as fields, and a class can't replace inherited fields by methods. */
 const Head: new (body: null, init?: ResponseInit) => Omit<Response, BodyMembers> = Response;
 
 const utf8 = new TextDecoder();
@@ -16,7 +16,7 @@ export class WholeResponse extends Head implements Response {
   /** Shared with every copy, so nobody writes into it. */
   readonly #content: Uint8Array;
   #taken = false;
-  /** Holds the body from the moment somebody has asked for it in a form that needs a stream. */
+  /** Set once a caller has asked for a form of the body that needs a stream. */
   #streamed: Response | undefined;
 
   constructor(content: Uint8Array, init?: ResponseInit) {
@@ -24,7 +24,7 @@ export class WholeResponse extends Head implements Response {
     this.#content = content;
   }
 
-  /** The bytes of a reply that has them all and hasn't begun to give them away. They are only to be read. */
+  /** The bytes of a reply that is complete and that nobody has begun to read; otherwise undefined. Don't write into them. */
   static contentOf(reply: Response): Uint8Array | undefined {
     return #content in reply && !reply.#taken && !reply.#streamed ? reply.#content : undefined;
   }
@@ -77,10 +77,10 @@ export class WholeResponse extends Head implements Response {
   }
 }
 
-/** A hundred tasks with the longest prompts are less. A few packed kilobytes can unpack to gigabytes. */
+/** More than a hundred tasks with the longest prompts. Without a limit, a few compressed kilobytes could unpack to gigabytes. */
 const LARGEST_JSON = 16 << 20;
 
-/** What a reply says as JSON, or nothing when it is none or too large. */
+/** The reply's JSON, or undefined when it isn't JSON or is too large. */
 export async function replyJson(reply: Response): Promise<unknown> {
   try {
     const tooLarge = () => new Error('The reply is too large');
@@ -91,7 +91,7 @@ export async function replyJson(reply: Response): Promise<unknown> {
   }
 }
 
-/** The same of a copy, which is taken before anything waits: the reply's own body stays unread. */
+/** Reads the JSON from a copy, which is made before the first wait. The reply's own body stays unread. */
 export const peekJson = async (reply: Response): Promise<unknown> =>
   reply.bodyUsed ? undefined : replyJson(WholeResponse.contentOf(reply) ? reply : reply.clone());
 

@@ -26,7 +26,7 @@ const piece = Buffer.alloc(256 * 1024, 7);
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms));
 
 describe('the wire', () => {
-  it('gives up on JSON that unpacks to more than any answer, and holds little of it', async () => {
+  it('stops reading JSON that unpacks to far too much, and keeps little of it in memory', async () => {
     const packed = gzipSync(Buffer.alloc(1 << 20, ' '));
     const address = await serve((_, reply) =>
       reply.writeHead(200, { 'Content-Encoding': 'gzip' }).end(Buffer.concat([...Array(300).fill(packed), gzipSync('{}')])),
@@ -39,7 +39,7 @@ describe('the wire', () => {
     await reply.body?.cancel();
   });
 
-  it('passes a body on whose encoding it does not know', async () => {
+  it('passes on a body with an unknown encoding', async () => {
     const address = await serve((_, reply) => reply.writeHead(200, { 'Content-Encoding': 'constructor' }).end('as it is'));
     expect(await (await network.exchange(new Request(address))).text()).toBe('as it is');
   });
@@ -66,7 +66,7 @@ describe('the wire', () => {
     await expect(asked.finally(() => vi.unstubAllEnvs())).rejects.toThrow(/CERT/);
   });
 
-  it('holds a fast server back while the reader rests', async () => {
+  it('slows a fast server down while nobody reads', async () => {
     let sent = 0;
     const address = await serve(async (_, reply) => {
       for (let i = 0; i < 400 && !reply.destroyed; i++) {
@@ -77,7 +77,7 @@ describe('the wire', () => {
     });
     const { body } = await network.exchange(new Request(address));
     await pause(300);
-    // What the two systems hold for a connection, and little more.
+    // Little more than the buffers that the system keeps for both ends of a connection.
     expect(sent).toBeLessThan(20 << 20);
     let size = 0;
     for await (const part of body!) size += part.length;
@@ -105,7 +105,7 @@ describe('the wire', () => {
     expect(networkFailure(error).code).toMatch(code);
   });
 
-  it('blames the body, not the request, for a fault that comes in one packet with the headers', async () => {
+  it('reports a fault in the body as such, even if it comes in one packet with the headers', async () => {
     const address = await serve(request =>
       request.socket.write('HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n1\r\na\r\nno size'),
     );
@@ -132,7 +132,7 @@ describe('the wire', () => {
     expect(closed).toEqual(['/silent', '/body', '/body']);
   });
 
-  it('unpacks what came packed, but asks for neither a range nor a plain file that way', async () => {
+  it('unpacks compressed replies, but asks for ranges and plain files uncompressed', async () => {
     const address = await serve((request, reply) => {
       const packed = request.headers['accept-encoding']?.includes('gzip') || request.url === '/always';
       reply.writeHead(200, packed ? { 'Content-Encoding': 'gzip' } : {}).end(packed ? gzipSync('文字') : 'plain');

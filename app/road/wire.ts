@@ -1,6 +1,6 @@
 /**
- * One request and its reply on the wire: no cookies, no redirects, no second try. Bodies pass in both directions at the pace of
- * the slower side, so their size never shows in this process's memory.
+ * Sends one request over the network and returns its reply: no cookies, no redirects, no second try. Bodies pass in both
+ * directions only as fast as the slower side, so even large ones take little memory.
  */
 import { type Duplex, Readable, Writable } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
@@ -11,19 +11,19 @@ import type { Fetch } from './fetch.ts';
 import { networkError, type Progress } from './network-errors.ts';
 import { WholeResponse } from './whole-response.ts';
 
-/** How far a reply may run ahead of its reader. */
+/** How much of a reply is received before its reader asks for it. */
 const BODY_AHEAD = 256 * 1024;
 /** Bodies up to this size leave with their length; larger ones are streamed in chunks. */
 const WHOLE_BODY = 1 << 20;
 
-/** These belong to one connection, or are decided here. */
+/** Not taken from the request: these headers belong to one connection, or are set here. */
 const OWN_HEADERS = new Set(
   'host connection keep-alive proxy-connection proxy-authorization te trailer transfer-encoding upgrade expect content-length accept-encoding'.split(
     ' ',
   ),
 );
 
-/** Who asks for the bytes as they are, to compare them with a hash or go on in the middle, gets no others. */
+/** The caller needs the bytes uncompressed, to compare them with a hash or to continue a download. */
 const wantsPlain = ({ headers }: Request) => headers.get('accept-encoding') === 'identity';
 
 function requestHeaders(request: Request): string[] {
@@ -65,14 +65,14 @@ const DECODERS = new Map<string, () => Duplex>([
   ['br', createBrotliDecompress],
 ]);
 
-/** Unpacks no further ahead of the reader than other replies run. Left to itself, the platform would count pieces as bytes. */
+/** Limits how much is unpacked before the reader asks for it. The platform's default would count each piece as one byte. */
 const unpacking = (decoder: Duplex) =>
   ({
     writable: Writable.toWeb(decoder),
     readable: Readable.toWeb(decoder, { strategy: { highWaterMark: BODY_AHEAD, size: piece => piece.length } }),
   }) as unknown as TransformStream<Uint8Array, Uint8Array>;
 
-/** Header bytes stay bytes, one character each: text in another alphabet then passes through unharmed. */
+/** Reads each header byte as one character, so that text in any encoding passes through unchanged. */
 function replyHeaders(raw: unknown): Headers {
   const headers = new Headers();
   const list = (raw ?? []) as (Buffer | Buffer[])[];
@@ -98,13 +98,13 @@ export function createWire(routeTo: (url: URL) => Promise<Route>): Fetch {
     const [{ dispatcher, throughProxy }, body] = await Promise.all([routeTo(url), requestBody(request)]);
     signal.throwIfAborted();
 
-    // The handler below holds the request, and with it the way on which its caller's abort arrives.
+    // The handler below keeps the request in memory. Without that, the caller's abort might not arrive.
     return new Promise<Response>((resolve, reject) => {
       let connection: Dispatcher.DispatchController | undefined;
       let sink: ReadableStreamDefaultController<Uint8Array> | undefined;
       let progress: Progress = 'no-reply';
       let over = false;
-      /** A reply whose headers came just now. When its end is in the same packet, it goes on whole and needs no stream. */
+      /** A reply whose headers have just come. If its end is in the same packet, it is passed on complete and needs no stream. */
       let arriving: { head: ResponseInit; parts: Buffer[]; size: number } | undefined;
 
       const stream = (head: ResponseInit, decoder?: () => Duplex) => {
@@ -137,7 +137,7 @@ export function createWire(routeTo: (url: URL) => Promise<Route>): Fetch {
       const fail = (error: unknown) => {
         if (over) return;
         end();
-        // After the headers it is the body that fails, and the layers above never ask again.
+        // Once the headers have come, report the failure through the body, so that the layers above don't send the request again.
         streamArriving();
         if (sink) sink.error(error);
         else reject(error);

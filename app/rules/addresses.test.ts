@@ -31,14 +31,14 @@ describe('page addresses', () => {
     expect(route && [route.identity, route.url]).toEqual(identity && [identity, url]);
   });
 
-  it('leads to page files, to the successor of a retired page, or nowhere', () => {
+  it('lead to page files, to the successor of a removed page, or nowhere', () => {
     const files = ['/app', '/team/', '/image.html', '/image.html/', '/script-assets/props/', '/workspace.html'].map(pageFile);
     expect(files).toEqual(['index.html', 'agent.html', 'image.html', null, 'script-assets.html', null]);
     expect(retiredRoute('/script-assets/props?project=p1', ORIGIN)).toBe('/image.html?project=p1#assets');
     expect(retiredRoute('/image?project=p1', ORIGIN)).toBeNull();
   });
 
-  it('refuses removed features and nothing that looks like them', () => {
+  it('are refused for removed features, but not for similar paths', () => {
     const gone = [
       '/api/skill-market/list',
       '/admin-skill-market.html',
@@ -117,7 +117,7 @@ describe('cloud addresses', () => {
     expect(all.filter(name => inClass(request, name))).toEqual(classes);
   });
 
-  it('name a resource and give its address back', () => {
+  it('can be read as a resource and written back', () => {
     for (const path of [
       '/api/user/tasks/%E4%BB%BB%2F1/content',
       '/api/user/video-upscales/a/content?attempt=12',

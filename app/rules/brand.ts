@@ -1,4 +1,4 @@
-/** Every name under which the program shows itself, and every name that other builds and files know it by. */
+/** All names that the program shows, and all names by which other builds and files know it. */
 
 export type Flavour = 'release' | 'development' | 'demo';
 
@@ -43,7 +43,7 @@ export const BRAND = {
   publicApiChinese: 'Rozudovu 视频 API',
 } as const;
 
-/** What follows a page's own title. */
+/** Added after a page's own title. */
 export const TITLE_ENDINGS = {
   page: ' · Rezove DA',
   host: ' - Rezove DA',
@@ -55,7 +55,7 @@ export const TITLE_ENDINGS = {
 /** The title bar shows a page's title without the product's name. */
 export const withoutBrand = (title: string): string => title.replace(/\s*[-·]\s*(Davedu\s*AI|Rezove DA).*$/, '');
 
-/** Every key of the public API begins with this. Texts that reach a customer hide whatever begins with its first three signs. */
+/** Every key of the public API begins with this. Texts for customers hide words that begin with its first three characters. */
 export const API_KEY_PREFIX = 'rz_live_';
 
 /** Projects that the program keeps for itself and never lists. */

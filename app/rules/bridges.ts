@@ -1,6 +1,6 @@
 /**
- * What the desktop offers its pages: frozen objects of the main frame, which frames reach through the top window. Each call
- * is a request on a channel of the main process.
+ * The desktop functions that pages can use: frozen objects in the main frame, which other frames reach through the top window.
+ * Each call goes to the main process on a channel.
  */
 const BRIDGES = {
   RozudovuLocalFiles: {
@@ -30,16 +30,16 @@ const BRIDGES = {
     pushes: ['desktop:invitation'],
   },
   DaveduExternalLink: { members: ['open'], channels: ['desktop:open-external'] },
-  /** Texts kept for this user of the computer alone, such as API keys. */
+  /** Texts that only this user of the computer can read, such as API keys. */
   DaveduProtectedText: { members: ['read', 'write'], channels: ['desktop:protected-text'] },
   DaveduSystemSpeech: { members: ['voices', 'synthesize'], channels: ['desktop:speech'] },
   /** Plain values, no channel. */
   DaveduVideoDownloads: { members: ['compatible', 'original'], channels: [], values: { compatible: false, original: true } },
-  /** In every frame, but not in the demo. */
+  /** Exists in every frame, but not in the demo. */
   DaveduReferenceProcessing: { members: ['nativePolicy'], channels: [], values: { nativePolicy: true } },
 } as const;
 
-/** Channels without a bridge: the start-up script itself uses them. */
+/** Channels without a bridge: only the desktop's own scripts in the page use them. */
 const OWN_CHANNELS = {
   sent: ['desktop:caption-theme', 'desktop:menu', 'desktop:exit-response', 'desktop:refresh-preview', 'desktop:demo'],
   pushed: ['desktop:exit-request', 'desktop:preview-updated'],

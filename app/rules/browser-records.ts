@@ -1,18 +1,18 @@
-/** What the simulated cloud's sample production brings for this computer, most of it for the stores of the browser. */
+/** Sample data of the simulated cloud for this computer. Most of it goes into the browser's storage. */
 import type { databases } from './databases.ts';
 
 export interface BrowserRecords {
-  /** For the key-value store. Those of one group belong together: where any of them exists, none is written. */
+  /** For the key-value store. If any entry of a group exists, nothing of that group is written. */
   texts: Record<string, string>[];
   rows: RecordGroup[];
-  /** Assets of the cloud's library that are to lie in the library on this computer. */
+  /** Assets of the cloud's library that are copied into the library on this computer. */
   files: string[];
 }
 
 export interface RecordGroup {
   database: keyof typeof databases;
   store: string;
-  /** Nothing is written where a record with this value in this field exists; without it, where the record's own key does. */
+  /** Write nothing if a record has this value in this field. Rows whose key exists already are always left out. */
   unless?: { field: string; is: string };
   rows: { key?: string; value: object }[];
 }

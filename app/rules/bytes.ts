@@ -24,7 +24,7 @@ function crcTable(): Int32Array {
   return table;
 }
 
-/** The checksum of ZIP, eight bytes a step. `seed` is the result for the bytes before these. */
+/** The checksum that ZIP files use, computed eight bytes at a time. `seed` is the result for the bytes before these. */
 export function crc32(data: Uint8Array, seed = 0): number {
   const known = crcTable();
   const view = new DataView(data.buffer, data.byteOffset, data.length);
@@ -43,15 +43,15 @@ export function crc32(data: Uint8Array, seed = 0): number {
 
 export function toBase64(data: Uint8Array): string {
   let text = '';
-  // In slices: one call takes only so many arguments.
+  // In slices, because a function call takes only a limited number of arguments.
   for (let at = 0; at < data.length; at += 32_768) text += String.fromCharCode(...data.subarray(at, at + 32_768));
   return btoa(text);
 }
 
-/** Standard base64 with its padding and nothing else; an empty text is that of no bytes. */
+/** Standard base64 with padding, and nothing else. An empty text is valid. */
 export const isBase64 = (text: string): boolean => text.length % 4 === 0 && /^[A-Za-z0-9+/]*={0,2}$/.test(text);
 
-/** How many bytes a valid text stands for. */
+/** The number of bytes in a valid base64 text. */
 export const base64Size = (text: string): number =>
   (text.length / 4) * 3 - (text.endsWith('==') ? 2 : text.endsWith('=') ? 1 : 0);
 
@@ -71,7 +71,7 @@ const strict = (encoding: string, data: Uint8Array): string | null => {
   }
 };
 
-/** Text in another old encoding mostly fits GB18030 too, but hardly ever gives the characters that Chinese is written in. */
+/** Text in another old encoding is often valid GB18030 too, but it rarely decodes to common Chinese characters. */
 function isLikelyGb18030(data: Uint8Array): boolean {
   let characters = 0;
   let common = 0;
@@ -94,8 +94,8 @@ interface DecodeOptions {
 }
 
 /**
- * The text of a file of unknown encoding: UTF-16 by its byte-order mark, else UTF-8, else GB18030. Nothing is replaced: bytes
- * that fit no encoding fail. The mark is not part of the text.
+ * Decodes a file of unknown encoding: UTF-16 by its byte-order mark, else UTF-8, else GB18030. Fails if the bytes don't fit,
+ * instead of replacing characters. The byte-order mark isn't part of the text.
  */
 export function decodeText(data: Uint8Array, options: DecodeOptions = {}): string {
   const wide = data[0] === 0xff && data[1] === 0xfe ? 'utf-16le' : data[0] === 0xfe && data[1] === 0xff ? 'utf-16be' : null;
@@ -131,7 +131,7 @@ export async function readChunks(
   }
 }
 
-/** The bytes of a stream, of which never more than `maxBytes` are held. */
+/** Reads a whole stream into memory, but never more than `maxBytes`. */
 export async function readBounded(
   body: ReadableStream<Uint8Array>,
   maxBytes: number,

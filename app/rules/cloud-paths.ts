@@ -1,16 +1,16 @@
 /**
- * Which cloud resource an address means, and which class of requests it belongs to. The classes look alike and differ on
- * purpose: each is its own subset.
+ * Finds the cloud resource that an address means, and the classes that a request belongs to. Some classes look alike but differ
+ * on purpose, so don't merge them.
  */
 
 export type Resource =
   | 'userVideo'
   | 'adminVideo'
   | 'teamVideo'
-  /** A video task behind the site's own interface, and its video. */
+  /** A video task of the website's own API, and its video. */
   | 'siteTask'
   | 'siteVideo'
-  /** The same behind the public interface. */
+  /** The same in the public API. */
   | 'openTask'
   | 'openVideo'
   | 'upscaledVideo'
@@ -23,7 +23,7 @@ export type Resource =
 
 interface ResourceRef {
   kind: Resource;
-  /** Decoded. For uploads: what follows the folder; for the relay: the address that is read. */
+  /** Decoded. For uploads, the path after the folder. For the relay, the address that it reads. */
   id: string;
   /** Number of a job's image. */
   index?: number;
@@ -63,13 +63,13 @@ const kindOfPath = (path: string): Resource | null => PATTERNS.find(([, pattern]
 
 let lastUrl: URL | undefined;
 
-/** A request's address in its parts. Each layer of the road asks for the same one, so it is parsed once and must not be changed. */
+/** Parses a request's address. All layers ask for the same one in turn, so the last result is reused. Don't change it. */
 export function urlOf({ url }: Pick<Request, 'url'>): Readonly<URL> {
   if (lastUrl?.href !== url) lastUrl = new URL(url);
   return lastUrl;
 }
 
-/** `origin` is the cloud's; null takes every host. A relative address counts as the cloud's own. */
+/** `origin` is the cloud's origin; null accepts every host. A relative address belongs to the cloud. */
 export function resourceOf(address: string | URL, origin: string | null): ResourceRef | null {
   const base = origin ?? undefined;
   if (typeof address === 'string' && !URL.canParse(address, base)) return null;
@@ -192,7 +192,7 @@ const SUBMISSION_PATHS = [...PAID_PATHS, '/v1/videos', '/v1/chat/completions'] a
 const classes: Readonly<Record<PathClass, (asked: Asked) => boolean>> = {
   statusRead,
   backgroundRead: asked => statusRead(asked) || otherBackground(asked),
-  // Only the first bytes of a reference that was just uploaded: it must never wait behind whole videos.
+  // Reads only the first bytes of a reference that was just uploaded. It must never wait behind whole videos.
   referenceProbe: ({ method, path, url, headers }) =>
     method === 'GET' &&
     !url.search &&
@@ -235,7 +235,7 @@ const classes: Readonly<Record<PathClass, (asked: Asked) => boolean>> = {
       !(method === 'GET' && path === '/api/library/assets' && url.searchParams.get('storage') === 'cloud')),
 };
 
-/** Tests method, path, query and headers. Whose origin it is, the caller knows and tests for itself. */
+/** Tests method, path, query and headers, but not the origin. The caller must check that. */
 export function inClass(request: Pick<Request, 'method' | 'url' | 'headers'>, name: PathClass): boolean {
   const url = urlOf(request);
   return classes[name]({ method: request.method, path: url.pathname, url, headers: request.headers });
@@ -251,7 +251,7 @@ export const HEADER_NAMES = {
   updateReady: 'X-Davedu-Update-Ready',
   desktopDocument: 'X-Desktop-Document',
   asset: 'X-Davedu-Asset',
-  /** Which list of the library's assets the page has already. */
+  /** Which list of library assets the page already has. */
   knownList: 'X-Davedu-Known-List',
   storage: 'X-Davedu-Storage',
   mediaProxy: 'X-Davedu-Media-Proxy',

@@ -20,7 +20,7 @@ it.each([
   [{ task: 'review', text: '甲', frames: frames(13) }, '1–12 张'],
 ])('refuses an input (%#)', (body, message) => expect(() => validateCreativeInput(body)).toThrow(message));
 
-it('holds a result to its task', () => {
+it('checks a result by the rules of its task', () => {
   const effects = [{ name: ' 火 ', description: '', evidence: '起火了。' }];
   expect(validateCreativeResult({ content: '甲', effects }, 'effects', '起火了。').effects?.[0]?.name).toBe('火');
   expect(() => validateCreativeResult({ content: '甲', effects }, 'effects', '起火了！')).toThrow('原文依据');

@@ -12,7 +12,7 @@ const bytes = (text: string) => Uint8Array.from(text, character => character.cha
 const utf8 = (text: string) => new TextEncoder().encode(text);
 
 describe('bytes', () => {
-  it('are summed and encoded as the standards say', async () => {
+  it('have standard checksums and encodings', async () => {
     expect(crc32(bytes('123456789'))).toBe(0xcbf43926);
     expect(crc32(bytes('6789'), crc32(bytes('12345')))).toBe(0xcbf43926);
     expect(await sha256('abc')).toBe('ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad');
@@ -21,7 +21,7 @@ describe('bytes', () => {
     for (const text of ['QQ=', 'Q===', 'Q Q=', 'QQ=A', 'QUI-']) expect(() => fromBase64(text, '坏')).toThrow('坏');
   });
 
-  it('become text in the encoding they prove, or fail', () => {
+  it('are decoded in the right encoding, or refused', () => {
     expect(decodeText(utf8('\ufeff甲\r\n乙'), { lines: 'lf' })).toBe('甲\n乙');
     expect(decodeText(bytes('\xff\xfe2u'))).toBe('甲');
     expect(decodeText(bytes('\xfe\xffu2\0\r'))).toBe('甲\r');
@@ -45,7 +45,7 @@ describe('bytes', () => {
     expect(pulls).toBe(3);
   });
 
-  it('prove their type', () => {
+  it('show the type of their file', () => {
     const types = [
       'GIF89a',
       'RIFF1234WEBP',
@@ -227,7 +227,7 @@ it('finds the references that a prompt names', () => {
   expect(referenceTokens('a @图1 b', images, [])[0]).toMatchObject({ start: 2, end: 5 });
 });
 
-it('takes ids from outside for what they are, whatever they are called', () => {
+it('treats ids such as "constructor" as ordinary keys', () => {
   const map: Record<string, number> = { a: 1 };
   expect([own(map, 'a'), own(map, 'constructor'), own(map, '__proto__')]).toEqual([1, undefined, undefined]);
   setOwn(map, 'constructor', 2);

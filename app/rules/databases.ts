@@ -1,7 +1,7 @@
 /** The object databases of the pages' origin: names, versions, stores, and the keys of their records. */
 
 interface StoreSchema {
-  /** Absent: the key is given with each write. */
+  /** If absent, each write gives the key. */
   readonly keyPath?: string | readonly string[];
   readonly indexes?: Readonly<Record<string, string | readonly string[]>>;
 }
@@ -52,12 +52,12 @@ export const databases = {
 
 const list = (...parts: string[]) => JSON.stringify(parts);
 
-/** The keys of records, one builder a store. Where a database is missing here, the stored key or the record's id serves. */
+/** Builds the keys of records. Databases that are missing here use a stored key or the record's id. */
 export const recordKeys = {
   downloadHandle: 'downloadDir',
   libraryPending: (owner: string, asset: string) => `${owner}:${asset}`,
   projectEditor: (owner: string, project: string) => list(owner, project),
-  /** What was written since the record with the files was. */
+  /** Holds the changes since the draft with its files was last written. */
   projectEditorWords: (owner: string, project: string) => list(owner, project, 'words'),
   scriptDraft: (owner: string, project: string, scope: string) => list(owner, project, scope),
   projectPackage: (owner: string, project: string) => list(owner, project),

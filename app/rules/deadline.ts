@@ -1,14 +1,14 @@
 import { Failure } from './failure.ts';
 
 /**
- * Bounds one piece of network work: a limit for the whole, a limit for silence, and the caller's own signal, joined in one
- * signal for the transport.
+ * Limits one network operation: its total time, the time without data, and the caller's own signal. All of them end in one signal
+ * for the transport.
  */
 export interface DeadlineOptions {
   totalMs?: number;
-  /** Long transfers: when a total has brought at least so many bytes, another begins. */
+  /** For long transfers: if at least this many bytes have arrived within `totalMs`, the total time starts again. */
   renewBytes?: number;
-  /** Longest silence; every `wait` and every `touch` starts it anew. */
+  /** Longest time without data. Every `wait` and every `touch` starts it again. */
   idleMs?: number;
   total?: () => Error;
   idle?: () => Error;
@@ -18,9 +18,9 @@ export interface Deadline {
   readonly signal: AbortSignal;
   /** Runs one step. It fails as soon as the signal does, even when the step itself ignores the signal. */
   wait<T>(work: () => Promise<T>): Promise<T>;
-  /** Data came: silence is counted anew. */
+  /** Call this when data has arrived: the time without data starts again. */
   touch(bytes?: number): void;
-  /** Silence doesn't count until the next step: the program is busy itself. */
+  /** Stops counting the time without data until the next step, because the program itself is busy. */
   rest(): void;
   /** Ends all timers. The signal stays as it is. */
   close(): void;
@@ -28,7 +28,7 @@ export interface Deadline {
 
 const timedOut = () => new Failure('网络读取超时', { code: 'ETIMEDOUT' });
 
-/** Nobody reads what arrives after the end: an open body would hold its connection. */
+/** Nobody reads a reply that arrives too late. Its body is cancelled, because an open body would keep the connection busy. */
 function drop(late: unknown): void {
   if (late instanceof Response) late.body?.cancel().catch(() => {});
 }
@@ -39,7 +39,7 @@ export function deadline(caller: AbortSignal | undefined, options: DeadlineOptio
   let totalTimer: ReturnType<typeof setTimeout> | undefined;
   let arrived = 0;
   let closed = false;
-  // The caller's reason passes unchanged: callers tell their own cancellation from a limit by it.
+  // Pass on the caller's reason unchanged, so that callers can tell their own cancellation from a time limit.
   const leave = () => end(caller?.reason);
   const close = () => {
     closed = true;

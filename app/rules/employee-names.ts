@@ -1,11 +1,11 @@
 import { Failure } from './failure.ts';
 
-/** The largest series of employee accounts that is made at once. */
+/** The largest number of employee accounts that can be created at once. */
 export const MAX_EMPLOYEE_BATCH = 50;
 
 const LONGEST = 64;
 
-/** The login names of a series: its trailing number counts up. The page previews with this rule what the cloud creates by it. */
+/** Returns the login names of a series, whose last number counts up. The page's preview and the cloud both use this rule. */
 export function employeeLoginNames(value: unknown, count = 1): string[] {
   const start = String(value ?? '')
     .trim()
@@ -15,7 +15,7 @@ export function employeeLoginNames(value: unknown, count = 1): string[] {
   if (count === 1) return [start];
   const digits = /\d*$/.exec(start)?.[0] ?? '';
   const prefix = start.slice(0, start.length - digits.length);
-  // A name may be all digits and far longer than a number is exact.
+  // BigInt, because a name may have more digits than a number can hold exactly.
   const first = BigInt(digits || '1');
   const names = Array.from({ length: count }, (_, n) => prefix + String(first + BigInt(n)).padStart(digits.length, '0'));
   if (names.some(name => name.length > LONGEST)) throw new Failure('递增后的账号超过 64 位，请缩短起始账号');

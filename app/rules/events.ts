@@ -45,7 +45,7 @@ export function pageEvent<K extends EventName>(
   return detail.length ? new CustomEvent(name, { detail: detail[0] }) : new Event(name);
 }
 
-/** Listens and returns the way to stop. */
+/** Adds a listener and returns a function that removes it. */
 export function onPageEvent<K extends EventName>(
   target: EventTarget,
   name: K,

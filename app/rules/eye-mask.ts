@@ -1,4 +1,4 @@
-// What the main process, the pages and the cloud agree on about covering faces in reference pictures.
+// Rules for covering faces in reference pictures, shared by the main process, the pages and the cloud.
 import { objectOf } from './records.ts';
 
 export const VERSION = 'desktop-yunet-eye-cover-v1';

@@ -1,4 +1,4 @@
-/** The program's one error class, and the one form in which the main process refuses a request by itself. */
+/** The program's only error class, and the replies with which the main process itself refuses a request. */
 
 export interface FailureFields {
   status?: number;
@@ -9,7 +9,7 @@ export interface FailureFields {
   /** False says that nothing was sent that could cost money. */
   videoSubmitted?: boolean;
   preSubmitValidation?: boolean;
-  /** The request may have been accepted: look it up by its own key, never send it anew. */
+  /** The request may have been accepted. Look it up by its own key, and never send it again. */
   submissionOutcomeUnknown?: boolean;
   cause?: unknown;
 }
@@ -31,7 +31,7 @@ export class Failure extends Error {
   }
 }
 
-/** The text of whatever was thrown. */
+/** The text of any thrown value. */
 export function messageOf(error: unknown, fallback = ''): string {
   // An error of an embedded page is no instance of this page's `Error`.
   const text = typeof error === 'object' && error !== null && 'message' in error ? error.message : error;
@@ -44,8 +44,8 @@ const reply = (status: number, body: object): Response =>
 export const refuse = (status: number, error: string, more?: object): Response => reply(status, { ok: false, error, ...more });
 
 /**
- * Refuses a paid request before it left: the page may then keep the task unpaid. Where an earlier submission still has to
- * be looked up, pass `reconciliation_required: true`; nothing is then said about what was sent.
+ * Refuses a paid request before it is sent, so the page can treat its task as unpaid. If an earlier submission must still be
+ * looked up, pass `reconciliation_required: true`: then the reply doesn't say whether anything was sent.
  */
 export function refuseSubmission(status: 409 | 422 | 426, code: string, error: string, more: object = {}): Response {
   const undecided = 'reconciliation_required' in more && more.reconciliation_required === true;

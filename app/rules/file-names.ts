@@ -1,26 +1,26 @@
 import { Failure } from './failure.ts';
 import { cut } from './text.ts';
 
-/** One cleaner for the names of files, one way of numbering them. */
+/** Cleans the names of files and numbers them if they exist already. */
 
 export interface NameRule {
-  /** What a file name may not hold is replaced by this. */
+  /** Replaces characters that file names can't contain. */
   bad: '_' | ' ';
   /** Characters that are refused besides those of every rule. */
   also?: RegExp;
-  /** Most UTF-16 units. */
+  /** Greatest length, in UTF-16 units. */
   cut?: number;
-  /** For names that keep their extension: most units of the extension, its dot included. */
+  /** For names that keep their extension: its greatest length, including the dot. */
   extension?: number;
   /** Used when nothing is left. */
   empty: string | (() => string);
-  /** Put before a name that Windows keeps for a device. */
+  /** Put before a name that Windows reserves for a device. */
   device?: string;
-  /** Folders are found again by this name: its cut may not be improved. */
+  /** Existing folders are found by this name, so the way it is cut must never change. */
   exact?: true;
   /** Runs of white space become one `bad` character. */
   spaces?: true;
-  /** A text ending that is dropped before the cut. */
+  /** An ending that is removed before the name is cut. */
   drop?: RegExp;
 }
 
@@ -94,7 +94,7 @@ export async function freeName(
   throw new Failure('同名文件过多，请更换名称');
 }
 
-/** The same for names that are known at once. */
+/** The same for a known set of names. */
 export function freeNameAmong(name: string, taken: { has(name: string): boolean }, style: Numbering): string {
   let candidate = name;
   for (let n = 1; taken.has(candidate); n++) candidate = numbered[style](name, n);

@@ -1,4 +1,4 @@
-/** What another window, or the main process, has published; undefined where the window is out of reach. */
+/** Reads a global that another window or the main process has published. Undefined if that window can't be accessed. */
 export function readGlobal<T>(from: object | null | undefined, name: string): T | undefined {
   try {
     return (from as Record<string, T> | null | undefined)?.[name];

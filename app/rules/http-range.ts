@@ -17,7 +17,7 @@ export function readRange(header: string | null, size: number): ByteRange | 'who
   return possible ? { start, end } : 'unsatisfiable';
 }
 
-/** What a partial reply carries. A range that contradicts itself, or hides the size, is none. */
+/** Reads the `Content-Range` of a partial reply. Null if it contradicts itself or doesn't give the size. */
 export function contentRange(header: string | null): (ByteRange & { size: number }) | null {
   const match = /^bytes (\d+)-(\d+)\/(\d+)$/i.exec(header?.trim() ?? '');
   if (!match) return null;

@@ -1,4 +1,4 @@
-/** A provider lists its models by id alone, so the id has to tell a text model from the other kinds. */
+/** Providers list only the ids of their models, so text models must be recognised by their id. */
 
 /** A model as the platform lists it. Prices are balance per million tokens. */
 export interface InferenceModel {
@@ -38,7 +38,7 @@ export function inferencePriceLabel(
   return `输入 ${entry.inputPrice} / 输出 ${entry.outputPrice} 余额／百万 Token`;
 }
 
-/** The entries of a model list: the model in force first, each with its name and price. */
+/** The entries of a model list: the chosen model first, each with its name and price. */
 export function modelChoices(
   chosen: unknown,
   listed: readonly unknown[],

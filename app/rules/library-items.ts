@@ -1,6 +1,6 @@
-// Which entries of the media library may be offered for a use.
+// Decides which entries of the media library can be used for what.
 
-/** An entry as the library lists it; only what is read here. */
+/** An entry of the library, with only the fields that are read here. */
 interface LibraryItem {
   id: string;
   projectId?: string;
@@ -10,11 +10,11 @@ interface LibraryItem {
   [field: string]: unknown;
 }
 
-/** In the library, and its file is there and whole. */
+/** True if the entry is in the library and its file is complete. */
 export const isPresent = (item: LibraryItem): boolean =>
   item['inLibrary'] !== false && !item['mediaMissing'] && !item['pendingUpload'] && !item['uploading'];
 
-/** Present, of that project, with an address and, when one is asked for, of that type. */
+/** Present, in this project, with an address and, if a type is given, of this type. */
 export const usable = (item: LibraryItem, use: { projectId: string; type?: 'image' | 'audio' | 'video' }): boolean =>
   item.projectId === use.projectId &&
   isPresent(item) &&

@@ -23,14 +23,14 @@ test.each([
 });
 
 test.each(['', `{"data":"${LONG}\n${LONG}"}`, `{"data":"${LONG}`, `{"data":${LONG}}`, `${LONG}<p>`])(
-  'what is no JSON is none in pieces either: %#',
+  'refuses invalid JSON in pieces too: %#',
   text => {
     expect(() => JSON.parse(text)).toThrow(SyntaxError);
     for (const length of [1, 50, 5000]) expect(() => parsePieces(cut(text, length))).toThrow(SyntaxError);
   },
 );
 
-test('a stream is read to its end, across characters, and no further than it may', async () => {
+test('reads a stream to its end, also where a character is split, and never past the limit', async () => {
   const bytes = new TextEncoder().encode('\uFEFF雨夜');
   const stream = () =>
     new ReadableStream<Uint8Array>({

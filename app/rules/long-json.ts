@@ -1,8 +1,8 @@
-// JSON that holds files as text. To parse such a text with the rest holds up a page, or the main process, for long; so it is left
-// out of the parsing and put in afterwards.
+// Parses JSON that contains whole files as text. Parsing such long texts with the rest would block a page or the main process for
+// too long. So they are left out of the parsing and put in afterwards.
 import { readChunks } from './bytes.ts';
 
-/** A text in the pieces in which it comes. */
+/** Reads a text as the pieces in which it arrives. */
 export async function readPieces(
   body: ReadableStream<Uint8Array> | null,
   maxBytes = Number.POSITIVE_INFINITY,
@@ -14,10 +14,10 @@ export async function readPieces(
   return [...pieces, decoder.decode()];
 }
 
-/** What ends a text in JSON, or stands for something else in it, or may not stand there. */
+/** Characters that end a text in JSON, begin an escape sequence, or aren't allowed in a text. */
 const SPECIAL = /["\\\x00-\x1f]/;
 
-/** The same as `JSON.parse` of the whole. */
+/** Returns the same as `JSON.parse` for the whole text. */
 export function parsePieces(pieces: readonly string[]): unknown {
   const id = crypto.randomUUID();
   const frame: string[] = [];
@@ -26,9 +26,9 @@ export function parsePieces(pieces: readonly string[]): unknown {
   for (const piece of pieces) {
     const isPlain = piece !== '' && !SPECIAL.test(piece);
     if (!isPlain) frame.push(piece);
-    // Added up, a text is only put together where somebody reads it.
+    // `+=` is cheap: the engine joins the parts only when the text is read.
     else if (isWithin) texts[texts.length - 1] += piece;
-    // Outside a text, or after half an escape, this is no JSON.
+    // If this isn't inside a text, or follows half an escape sequence, `frame` is invalid JSON and the whole is parsed below.
     else frame.push(`~${id}:${texts.push(piece) - 1}~`);
     isWithin = isPlain;
   }

@@ -1,4 +1,4 @@
-/** Downloads that a user starts by hand: how page and main process name one, and what the pages see of it. */
+/** Downloads that a user starts by hand: their keys, and what pages learn about them. */
 
 export interface DownloadStatus {
   /** The download's key; empty when it has none. */
@@ -6,7 +6,7 @@ export interface DownloadStatus {
   /** "missing": the saved file was moved, changed or deleted since. */
   state: 'none' | 'downloading' | 'completed' | 'failed' | 'cancelled' | 'missing';
   filename?: string;
-  /** Of a completed download: the file, and the folder it lies in. */
+  /** Only for a completed download: the file and its folder. */
   path?: string;
   folder?: string;
   message?: string;
@@ -16,9 +16,9 @@ export interface DownloadStatus {
 export interface DownloadNotice extends DownloadStatus {
   /** The account that started it. */
   owner: string;
-  /** Beside "failed": what the status says, since an earlier copy may still be there. */
+  /** For "failed": the state that is shown for this file, because an earlier copy may still exist. */
   savedState?: DownloadStatus['state'];
-  /** The user cancelled and knows it. */
+  /** No notice is needed, because the user cancelled the download. */
   silent?: true;
 }
 
@@ -26,13 +26,13 @@ export interface DownloadNotice extends DownloadStatus {
 export type DownloadEnd = Pick<DownloadStatus, 'state' | 'message'>;
 
 /**
- * Takes a file as the body of a POST while the page is still making it, under the `name` in the query. The reply is a `DownloadEnd`
- * and comes when the file has ended: only "completed" means that it lies on the disk. The body of a page that is gone ends like a
- * whole one, so a whole one ends with the query's `mark`, which is no part of the file.
+ * The page sends a file here as the body of a POST while it is still making it. The query gives its `name`. The reply is a
+ * `DownloadEnd` and comes after the end of the file: only "completed" means that the file is on the disk. If the page closes, its
+ * body looks complete. So a complete body ends with the query's `mark`, which isn't part of the file.
  */
 export const PAGE_FILE_PATH = '/desktop/page-file';
 
-/** Begins what is said of a finished download, also where it has no address and so no notice but a text. */
+/** Messages about a finished download begin with this, and pages recognise them by it. */
 export const SAVED_TO = '已保存到：';
 
 export const BROKEN_OFF = '下载中断，请检查网络和保存位置后重试。';
@@ -42,10 +42,10 @@ export interface DownloadPreferences {
   askEveryTime: boolean;
 }
 
-/** They steer how a file is saved, not which one. */
+/** These parameters change how a file is saved, not which file it is. */
 const STEERING = ['download', 'inline', 'filename', 'saveAs'];
 
-/** One address for every way of asking for the same file; empty when the text is no address. */
+/** Returns the same key for all addresses of one file. Empty if the text isn't an address. */
 export function manualDownloadKey(address: string, base?: string): string {
   if (!URL.canParse(address, base)) return '';
   const url = new URL(address, base);

@@ -1,8 +1,8 @@
-/** What kind of file something is: by its bytes where they must prove it, by its type or name where they need not. */
+/** Finds the kind of a file: by its bytes where this must be certain, otherwise by its type or name. */
 
 export type FileKind = 'image' | 'audio' | 'video' | 'text' | '';
 
-/** Sound and clips come first: a picture's or a text's test would also take some of them. */
+/** Audio and video come first, because some of them would also match as a picture or text. */
 const KINDS: readonly (readonly [Exclude<FileKind, ''>, type: RegExp, ending: RegExp])[] = [
   ['audio', /^audio\//i, /\.(?:mp3|wav|m4a|aac|ogg|flac|opus)$/i],
   ['video', /^video\//i, /\.(?:mp4|webm|mov|m4v|avi|mkv)$/i],

@@ -1,8 +1,8 @@
 import { cut } from './text.ts';
 
 /**
- * Hides what a text may say about credentials, addresses and suppliers. Rules run in a fixed order: later ones rely on what
- * earlier ones have replaced. Quantifiers are bounded where a long text could make a search slow.
+ * Hides credentials, addresses and suppliers in texts. The order of the rules matters: later ones rely on what earlier ones have
+ * replaced. Some quantifiers have limits, because a long text could make a search slow.
  */
 
 export const SERVICE = '生成服务';
@@ -22,7 +22,7 @@ const apply = (text: string, rules: readonly Rule[]): string =>
 
 const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&');
 
-/** Names that also occur inside other words count only on their own. */
+/** These names also occur inside other words, so they count only as whole words. */
 const WHOLE_NAMES = 'Qingchuan|Sixi|Yuexi|Jinghong|Shengsuanyun|Qora|Wanzhou|Wanxiang|Chaosheng|Mili|Wudao|Nimbus|JD|ZX|Alin|H3';
 const ANY_NAMES = [
   'Modelink(?:\\s*Studio)?|DesignKit|Fotor(?:ib)?|Aether|AstraShot',
@@ -40,9 +40,7 @@ const OLD_UPLOAD: Rule = [
   '素材上传连接中断，上传结果待核对；视频尚未提交，请联系管理员核查',
 ];
 
-/**
- * For the program's own notices. Everything but credentials, web addresses and supplier names stays as it is.
- */
+/** For the program's own notices. Hides only credentials, web addresses and supplier names. */
 export function publicNoticeText(value: unknown, providerNames: readonly string[] = []): string {
   let text = apply(textOf(value), [[/(?:\bAuthorization\s*[:=]\s*)?\bBasic\s+[^\s,;；。"'}]+/gi, HIDDEN.credential], OLD_UPLOAD]);
   for (const name of providerNames.map(one => one.trim()).filter(Boolean))
@@ -148,5 +146,5 @@ const SHORTER: readonly Rule[] = [
   [/[；;](?:\s*[；;])+/g, '；'],
 ];
 
-/** Known phrases in their short form, and nothing left of what was hidden. */
+/** Shortens known phrases, and removes the placeholders of hidden parts. */
 export const conciseGenerationDiagnostic = (value: unknown): string => apply(textOf(value), SHORTER).trim();

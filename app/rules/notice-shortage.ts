@@ -1,8 +1,8 @@
 import { textOf } from './notice-redaction.ts';
 
 /**
- * Whether a supplier has run out of money. Its texts say so in many ways, and say in as many ways that this is only possible,
- * conditional or ruled out. Only a plain statement may send a customer to the administrator.
+ * Finds out from a text whether a supplier has run out of money. Such texts have many forms, and some only say that this is
+ * possible, conditional or ruled out. Only a clear statement may send a customer to the administrator.
  */
 
 const GAP = '[\\s_-]+';
@@ -23,7 +23,7 @@ const FACT_SETS = {
 };
 export const refundPattern = REFUND;
 
-/** What a text says about the customer's money, each fact once: it must survive whatever else is replaced. */
+/** What a text says about the customer's money, each fact once. These facts must be kept, whatever else is replaced. */
 export const factsOf = (text: string, set: keyof typeof FACT_SETS = 'refund'): string[] => [
   ...new Set(text.match(FACT_SETS[set]) ?? []),
 ];
@@ -51,7 +51,7 @@ function doubtful(clause: string): boolean {
   return (marker >= 0 && (word < 0 || marker < word)) || condition.test(clause);
 }
 
-/** The clauses of a text without those that speak of money or accounts in doubt; these leave an empty place. */
+/** Removes clauses that are unsure about money or accounts. Each leaves an empty clause. */
 export const creditDiagnosticEvidenceText = (value: unknown): string =>
   textOf(value)
     .split(/[，,；;。！？!?\r\n]+/)
@@ -76,7 +76,7 @@ const stated = any(
 const PRE_CHARGE = /(?:^|；)\s*预扣费额度失败\s*；\s*用户剩余额度\s*[:：]\s*[¥￥]?\s*\d+(?:\.\d+)?(?=\s|；|$)/;
 const OLD_NOTICE = /^号池(?:已空，联系管理补号|不足[，, ]+请联系管理补号)(?=[；;。]|$)/;
 
-/** The customer's own wallet and keys: these texts tell what to do and stay. */
+/** Texts about the customer's own wallet and keys. They tell the customer what to do, so they aren't replaced. */
 const WALLET_MESSAGES = [
   /^此 API Key 剩余额度不足，请在密钥管理中调整额度/,
   /^本机任务记录保存失败/,
@@ -87,7 +87,7 @@ const WALLET_MESSAGES = [
   /^结果已保留，余额不足结算，请充值后恢复原请求；不要重新生成$/,
 ];
 
-/** The one notice for a supplier without money, with what the text says about refunds; empty for every other text. */
+/** Returns the notice for a supplier without money, with what the text says about refunds. Empty for every other text. */
 export function upstreamFundingNotice(value: unknown): string {
   const text = textOf(value);
   if (WALLET_MESSAGES.some(message => message.test(text))) return '';
@@ -118,7 +118,7 @@ const exhausted = any(
   `(?:${CHINESE_MONEY}|余量).{0,12}(?:${GONE})`,
   '(?:上游|接口|生成服务).{0,80}HTTP\\s*402',
 );
-/** What counts besides in the strict test. */
+/** The strict test also accepts these. */
 const confirmed = any(
   `(?:${CHINESE_MONEY})[\\s：:=_-]*(?:不充足|不足够|已?清零)`,
   `(?:没有|暂无|无|缺少)(?:足够|充足)的?(?:${CHINESE_MONEY})`,
@@ -128,8 +128,8 @@ const confirmed = any(
 const DEVICE_STORAGE = /^本机任务记录保存失败[：，][\s\S]*视频尚未提交(?:；请释放磁盘空间后重试)?$/;
 
 /**
- * Whether a text reports an exhausted credit, quota, balance or pool of accounts. Wider than the funding notice: a shortage word
- * is enough, even in doubt. `strict` wants a clause without doubt.
+ * True if a text reports exhausted credit, quota, balance or accounts. Accepts more than `upstreamFundingNotice`: a word for a
+ * shortage is enough, even if the text is unsure. With `strict`, a clause must say it clearly.
  */
 export function isInsufficientComputeError(value: unknown, strict = false): boolean {
   const text = textOf(value);

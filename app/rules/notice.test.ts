@@ -14,7 +14,7 @@ const FUNDING = '号池不足 请联系管理补号';
 const UNKNOWN = '生成失败，未提供具体原因，请联系管理员核查。';
 const nested = (levels: number): unknown => (levels ? { error: nested(levels - 1) } : '内容违规');
 
-describe('what a customer reads of an error', () => {
+describe('the text that a customer gets for an error', () => {
   const unreadable = '参考图片“Linghui 封面.png”无法读取：文件已移动；视频尚未提交';
   const cases: [unknown, string][] = [
     // Nothing to tell
@@ -44,7 +44,7 @@ describe('what a customer reads of an error', () => {
       '余额不足以预扣本次估算费用 1.25，请充值后重试；完成后按实际 Token 多退少补',
       '余额不足以预扣本次估算费用 1.25，请充值后重试；完成后按实际 Token 多退少补',
     ],
-    // Placeholders never hide a reason that stands elsewhere
+    // A placeholder never hides a reason that another field gives
     ['生成失败，请稍后重试', UNKNOWN],
     ['task_failed', UNKNOWN],
     ['failed；积分已退回', `${UNKNOWN}积分已退回`],
@@ -123,7 +123,7 @@ it('never lets a credential, an address or a supplier name through', () => {
   }
 });
 
-it('changes nothing in a notice but credentials, web addresses and supplier names', () => {
+it('changes only credentials, web addresses and supplier names in a notice', () => {
   const cases: [string, string][] = [
     ['Linghui 接口繁忙', '生成服务繁忙'],
     ['Bearer abc123', 'Bearer [已隐藏]'],
@@ -142,7 +142,7 @@ it('hides more in the wide form', () => {
   expect(redactGenerationDiagnostic('ab abc ab-c', ['ab', 'ab-c'])).toBe('生成服务 abc 生成服务');
 });
 
-it('tells an exhausted supplier from a full disk and from doubt', () => {
+it('recognises an exhausted supplier, but not a full disk or a mere possibility', () => {
   const cases: [string, boolean, boolean][] = [
     [customerErrorMessage('HTTP 403 余额不足'), true, true],
     ['账号池已空', true, true],
@@ -156,7 +156,7 @@ it('tells an exhausted supplier from a full disk and from doubt', () => {
     expect([isInsufficientComputeError(text), isInsufficientComputeError(text, true)], text).toEqual([wide, strict]);
 });
 
-it("tells a refused face from the program's own picture work", () => {
+it('recognises a refused face, but not an error of the program’s own face masking', () => {
   expect(isPrivateFaceGenerationError('input contains real_person')).toBe(true);
   expect(isPrivateFaceGenerationError(referenceProcessingStatusText('no_face'))).toBe(false);
   expect(isPrivateFaceGenerationError('提交失败：处理第 2 张参考图时人脸模型出错；视频尚未提交')).toBe(false);

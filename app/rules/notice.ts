@@ -13,8 +13,8 @@ export { conciseGenerationDiagnostic, publicNoticeText, redactGenerationDiagnost
 export { creditDiagnosticEvidenceText, isInsufficientComputeError, upstreamFundingNotice } from './notice-shortage.ts';
 
 /**
- * What a customer may read of an error. Texts of the cloud can carry what a supplier said: its name, its addresses, its keys.
- * They are stored as they came and pass through here when they are shown, so that old records get today's rules.
+ * Turns errors into texts for customers. Errors from the cloud can contain a supplier's name, addresses or keys. They are stored
+ * unchanged and pass through here when they are shown, so that today's rules also apply to old records.
  */
 
 export const REFERENCE_PROCESSING_MESSAGES: Readonly<Record<string, string>> = Object.freeze({
@@ -27,7 +27,7 @@ export const REFERENCE_PROCESSING_MESSAGES: Readonly<Record<string, string>> = O
   not_processed: '未处理（前面的图片处理失败）',
 });
 
-/** What became of the faces in a reference picture. */
+/** Says what happened to the faces in a reference picture. */
 export const referenceProcessingStatusText = (status: unknown): string =>
   own(REFERENCE_PROCESSING_MESSAGES, String(status)) ?? (REFERENCE_PROCESSING_MESSAGES['unknown'] as string);
 
@@ -65,7 +65,7 @@ const PLACEHOLDERS = [
   /^(?:ok|success|succeeded|successful|accepted|失败|failed|failure|error|成功|请求成功|操作成功|(?:视频|图片)?生成失败|任务失败|请求失败|(?:generation|task|request)[ _-]failed)(?:[，,。.!！；;\s]*(?:请稍后重试|请重试|please try again(?: later)?))?[.!。！\s]*$/i,
 ];
 
-/** A text that says that something failed, or went well, and nothing more. */
+/** True if a text only says that something failed or succeeded. */
 export function isGenericGenerationDiagnostic(value: unknown): boolean {
   const text = textOf(value).replace(lastFact, '');
   return PLACEHOLDERS.some(pattern => pattern.test(text));
@@ -153,7 +153,7 @@ function gatewayPair(fields: Fields): string {
   return `${SERVICE}返回 ${type}（错误码 ${code}），未提供具体原因。`;
 }
 
-/** What the state or code of a record tells when no message does. */
+/** The text for a record without a message, taken from its state or code. */
 function stateText(fields: Fields, depth: number, wide: boolean): string {
   const status = fields['status'] || fields['state'];
   if (typeof status === 'string') {
@@ -167,7 +167,7 @@ function stateText(fields: Fields, depth: number, wide: boolean): string {
   return customerErrorDetail(code, depth + 1, wide);
 }
 
-/** Walks an error value of any form to the text that tells most. */
+/** Searches an error value of any form for its most useful text. */
 export function customerErrorDetail(value: unknown, depth = 0, wide = false): string {
   if (value === undefined || value === null || depth > DEEPEST) return '';
   if (typeof value === 'string') {
@@ -183,7 +183,7 @@ export function customerErrorDetail(value: unknown, depth = 0, wide = false): st
   }
   if (typeof value !== 'object') return '';
   const fields = value as Fields;
-  // Only the customer's own wallet says what it holds and what is needed; a supplier's carries its status.
+  // Only an error about the customer's own wallet has these fields. One about a supplier's balance has `upstreamStatus`.
   if (
     fields['code'] === 'insufficient_credits' &&
     !fields['upstreamStatus'] &&
@@ -223,7 +223,7 @@ export function customerErrorDetail(value: unknown, depth = 0, wide = false): st
   return conciseGenerationDiagnostic([result, ...facts].filter(Boolean).join('；'));
 }
 
-/** The sentence that a customer reads for any error value; empty when there is nothing to tell. */
+/** The text that a customer reads for any error value. Empty if there is nothing to say. */
 export function customerErrorMessage(value: unknown, depth = 0, wide = false): string {
   const text = customerErrorDetail(value, depth, wide);
   if (!isGenericGenerationDiagnostic(text) || !/失败|failed|failure|error/i.test(text)) return text;
@@ -234,6 +234,6 @@ export function customerErrorMessage(value: unknown, depth = 0, wide = false): s
 export const notice = Object.freeze({
   /** For the program's own status lines and dialogs. */
   text: (value: unknown): string => publicNoticeText(value),
-  /** For whatever came from the cloud. */
+  /** For everything that comes from the cloud. */
   error: (value: unknown): string => customerErrorMessage(value),
 });

@@ -27,7 +27,7 @@ export const pageFiles = {
   /** Added to the host page by `client-updates.js`. */
   updateAdditions: { gate: 'desktop-ui-updates.js', style: 'client-updates.css' },
   demoAdditions: { script: 'demo-experience.js', style: 'demo-experience.css' },
-  /** Modules that the main process has the window import. */
+  /** Modules for the main process: it runs the first in the window and imports the second itself. */
   referenceReader: 'local-project-reference-reader.js',
   releaseCore: 'client-release-core.js',
   mediaWorker: 'media-compat-worker.js',
@@ -49,5 +49,5 @@ export const pageFiles = {
 /** A bundle of pages without these can't open the application. */
 export const REQUIRED_PAGE_FILES = ['workspace.html', 'index.html', 'workspace-runtime.js', 'client-updates.js'] as const;
 
-/** Stays out of published page folders: one of its names is Chinese, and published names are plain ASCII. */
+/** Not part of published page folders: one of its file names is Chinese, and published names must be plain ASCII. */
 export const DEMO_MEDIA_FOLDER = 'demo-media/';

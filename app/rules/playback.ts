@@ -1,7 +1,7 @@
 import { readGlobal } from './globals.ts';
 import { pageTaskServices, savedVideoUrl, type TaskLike } from './task-presentation.ts';
 
-/** Which addresses a player may open: those of the page's own origin, and other secure ones by way of the cloud. */
+/** Decides which addresses a player may open: the page's own origin directly, and other HTTPS addresses through the cloud. */
 
 const pageOrigin = (): string => (globalThis as { location?: { origin: string } }).location?.origin ?? '';
 
@@ -42,7 +42,7 @@ export function taskPlaybackUrl(task: PlayableTask, origin: string = pageOrigin(
   const delivery = services.upscale?.primary?.(task);
   if (delivery) return delivery.status === 'succeeded' ? safePlaybackVideoUrl(delivery.contentUrl, origin) : '';
   if (task.mediaExpired && task.localVideoUrl) return safePlaybackVideoUrl(task.localVideoUrl, origin);
-  // The cloud's own stream knows the task's owner and source; an address of the supplier may be stale.
+  // Use the cloud's own address if possible, because a supplier's address may have expired.
   if (task.channel === 'derodo' && task.parentTaskId)
     return new URL(`/api/user/tasks/${encodeURIComponent(String(task.parentTaskId))}/content`, origin).href;
   const library = readGlobal<{ isLocal?(): boolean }>(globalThis, 'rozudovuLibrary');

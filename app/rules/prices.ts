@@ -8,15 +8,15 @@ export const moneyText = (value: number): string => String(money(value));
 
 const ledger = new Intl.NumberFormat('zh-CN', { minimumFractionDigits: 2, maximumFractionDigits: 6 });
 
-/** The form of ledgers: grouped, two to six decimals; 0.00 for what is no number. */
+/** The format for ledgers: grouped digits with two to six decimals. Anything that isn't a number becomes 0.00. */
 export const ledgerText = (value: unknown): string => {
   const amount = typeof value === 'string' && !value.trim() ? 0 : Number(value ?? 0);
   return ledger.format(Number.isFinite(amount) ? money(amount) : 0);
 };
 
 /**
- * A typed amount, checked as text: a number can't tell whether somebody wrote a seventh decimal. Null for anything else than
- * digits with at most six decimals, above 0 and at most `max`; `signed` also takes a minus sign.
+ * Reads an amount that the user typed. It is checked as text, because a number can't show whether there was a seventh decimal.
+ * Returns null unless it has only digits with at most six decimals, isn't 0 and is at most `max`. `signed` allows a minus sign.
  */
 export function parseMoney(text: string, limits: { max: number; signed?: boolean }): number | null {
   const match = /^(-?)\d+(?:\.\d{1,6})?$/.exec(text.trim());
@@ -28,9 +28,9 @@ export function parseMoney(text: string, limits: { max: number; signed?: boolean
 export type BillingMode = 'per_task' | 'per_second';
 
 interface BillingUnit {
-  /** As it stands behind a price: "余额/秒". */
+  /** Shown after a price: "余额/秒". */
   word: string;
-  /** How many of them a video costs. */
+  /** How many units a video costs. */
   quantity(seconds: number): number;
 }
 
@@ -40,7 +40,7 @@ const BILLING_UNITS: Record<BillingMode, BillingUnit> = {
 };
 export const BILLING_MODES = Object.keys(BILLING_UNITS) as BillingMode[];
 
-/** A model that names no known mode is sold by the video. */
+/** A model without a known mode is sold per video. */
 export const billingModeOf = (word: unknown): BillingMode => BILLING_MODES.find(mode => mode === word) ?? 'per_task';
 export const billingUnit = (mode: unknown): BillingUnit => BILLING_UNITS[billingModeOf(mode)];
 
@@ -50,7 +50,7 @@ interface PricedModel {
   variants?: readonly { resolution: string; price?: unknown }[];
 }
 
-/** The price of one unit. `missing` stands in for a price that is absent, zero or no number. */
+/** The price of one unit. Returns `missing` for a price that is absent, zero or not a number. */
 export function unitPrice<M extends 1 | 0 | null>(model: PricedModel, resolution: string, missing: M): number | M {
   const variant = model.variants?.find(one => one.resolution === resolution);
   const price = (variant ?? model).price;

@@ -12,7 +12,7 @@ interface DescribedShot {
   generatedInstructions?: string;
 }
 
-/** A shot cut by hand keeps its source as a usable prompt, but that is not a description. */
+/** The prompt of a shot that was cut by hand and not changed since is only its source text. It isn't shown as a description. */
 export function studioShotDescription(shot: DescribedShot, episode?: { shotBatch?: { method?: string } } | null): string {
   const prompt = studioPromptText(shot.prompt);
   const untouched = episode?.shotBatch?.method === 'manual' && !shot.edited && !shot.generatedInstructions;

@@ -1,12 +1,12 @@
-/** The prompts that a text file holds. Files are inert data: a workflow is searched for text and never run. */
+/** Finds the prompts in a text file. Files are only read: a workflow is searched for text and never run. */
 import { decodeText } from './bytes.ts';
 import { Failure } from './failure.ts';
 import { isObject, type JsonObject, objectOf, stringOf } from './records.ts';
 import { cut } from './text.ts';
 
-/** Of one prompt. */
+/** Greatest length of one prompt. */
 export const TEMPLATE_LIMIT = 200_000;
-/** Of the instructions of one request: a prompt and what is added to it. */
+/** Greatest length of the instructions in one request: a prompt and what is added to it. */
 export const TEMPLATE_REQUEST_LIMIT = TEMPLATE_LIMIT + 20_000;
 
 export const PROMPT_FILE_ACCEPT =

@@ -1,5 +1,5 @@
-// The bodies with which a chat-completion model is asked for shots and assets under the prompt policy.
-// No screen uses this module.
+// Builds the requests that ask a chat-completion model for shots and assets, by the rules of the prompt policy.
+// The program itself doesn't use this module.
 import { PROMPT_PRIORITY, SEGMENT_OUTPUT_RULE } from './prompt-policy.ts';
 import { CHARACTER_ROLE_RULES } from './script/character-role.ts';
 
@@ -76,7 +76,7 @@ const completion = (model: string, system: string[], user: object) => ({
   ],
 });
 
-/** Cuts a script into shots for the action "split", and describes one shot for any other. */
+/** For the action "split", asks to cut a script into shots. For any other action, asks to describe one shot. */
 export function promptStoryboardPayload(input: PromptInput, model: string) {
   const { instructions, styleContext = '', text: script, knownAssets, continuityContext } = input;
   const [format, continuity] =

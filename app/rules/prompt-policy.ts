@@ -1,6 +1,6 @@
 /**
- * The contract under which models are asked: the user's instructions lead, source text is data, and a template's output unit
- * stays whole. Requests saved under an older contract keep their payload.
+ * The rules for creative requests to models: the user's instructions come first, source text is only data, and an output unit of
+ * a template is never divided. Requests that were saved under older rules keep their payload.
  */
 import { Failure } from './failure.ts';
 

@@ -1,6 +1,6 @@
 /** The numbers and words of the public video API that the service, its description and its documentation must agree on. */
 
-/** Stands in samples where the reader's own site belongs. No such host can exist. */
+/** Samples use this in place of the reader's own site. No host can have this name. */
 export const PLACEHOLDER_ORIGIN = 'https://your-site.invalid';
 
 export const API_LIMITS = {
@@ -8,7 +8,7 @@ export const API_LIMITS = {
   uploadBytes: 314_572_800,
   promptLength: 10_000,
   longestDuration: 30,
-  /** Of reads, and apart from them of writes. */
+  /** This many reads, and also this many writes. */
   perMinute: 120,
   pendingRetrySeconds: 20,
 } as const;

@@ -1,7 +1,7 @@
-/** Every way in which the program puts work in line. */
+/** Queues for asynchronous work. */
 
 export interface Pool {
-  /** Waits for a place, in order of arrival but `first` ahead of the others. It is held until the returned function is called. */
+  /** Waits for a free place, in order of arrival; callers with `first` go ahead. Call the returned function to free the place. */
   enter(signal?: AbortSignal, options?: { first?: boolean }): Promise<() => void>;
   run<T>(signal: AbortSignal | undefined, task: () => Promise<T>): Promise<T>;
   readonly active: number;
@@ -19,7 +19,7 @@ export function pool(limit: number): Pool {
       if (!held) return;
       held = false;
       const [next] = ahead.size ? ahead : waiting;
-      // The place passes on directly, so that a newcomer can't slip in before the first in line.
+      // Pass the place on directly, so that a new caller can't take it before the next one in the queue.
       if (next) next();
       else active--;
     };
@@ -68,7 +68,7 @@ export function pool(limit: number): Pool {
   };
 }
 
-/** One task after another, in the order of the calls. A failure reaches its caller and never blocks the next. */
+/** Runs one task after another, in the order of the calls. A failure goes to its caller and never blocks the next task. */
 export function serial(): <T>(task: () => Promise<T>) => Promise<T> {
   let last: Promise<unknown> = Promise.resolve();
   return task => {
@@ -93,8 +93,8 @@ export function shared<T>(): (key: string, make: () => Promise<T>) => Promise<T>
 }
 
 /**
- * Writes values one at a time and skips those that a newer one has overtaken while they waited. A skipped value's promise
- * settles with the write that took its place.
+ * Writes values one at a time. A newer value replaces one that is still waiting; the promise of the older one then settles when
+ * the newer one is written.
  */
 export function newest<T>(write: (value: T) => Promise<void>): { put(value: T): Promise<void>; flush(): Promise<void> } {
   let waiting: { value: T } | null = null;
@@ -112,7 +112,7 @@ export function newest<T>(write: (value: T) => Promise<void>): { put(value: T): 
       };
       waiting = mine;
       last = last.then(begin, begin);
-      last.catch(() => {}); // callers may leave the promise alone; `flush` still reports the failure
+      last.catch(() => {}); // callers may ignore the promise; `flush` still reports the failure
       return last;
     },
     /** Waits until everything put so far is written. */

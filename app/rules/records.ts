@@ -10,7 +10,7 @@ export type JsonObject = Record<string, unknown>;
 export const own = <T>(map: Readonly<Record<string, T>>, id: string): T | undefined =>
   Object.hasOwn(map, id) ? map[id] : undefined;
 
-/** An assignment would take "__proto__" for the record's prototype and lose the entry. */
+/** A normal assignment to "__proto__" would change the record's prototype and lose the entry. */
 export function setOwn<T>(map: Record<string, T>, id: string, value: T): void {
   Object.defineProperty(map, id, { value, writable: true, enumerable: true, configurable: true });
 }
@@ -30,7 +30,7 @@ export const stringOf = (value: unknown): string =>
 export const isId = (value: unknown, max = 180): value is string =>
   typeof value === 'string' && value.length <= max && /^[A-Za-z0-9_-]+$/.test(value);
 
-/** A file's text as JSON, or a refusal in our words in place of the parser's. */
+/** Parses a file's text as JSON. A failure gets `message` instead of the parser's text. */
 export function parseJson(text: string, message: string): unknown {
   try {
     return JSON.parse(text);
@@ -39,7 +39,7 @@ export function parseJson(text: string, message: string): unknown {
   }
 }
 
-/** A string of at most `max` characters, as it is. */
+/** Returns a string of at most `max` characters unchanged, and refuses everything else. */
 export function textOf(value: unknown, max: number, message: string): string {
   if (typeof value !== 'string' || value.length > max) throw new Failure(message);
   return value;

@@ -1,8 +1,8 @@
-// Which pictures of a set a prompt names. It understands neither speech nor negation: what it finds in prose are candidates for
-// a person to confirm. A batch binds its shots by the stricter rules of its own.
+// Finds the pictures that a prompt names. It can't understand the text, such as "without Anna". So a name without "@" gives only
+// a candidate that the user must confirm. Batches have stricter rules of their own.
 import { delimiterClass, isDelimiter, nameKey } from './references.ts';
 
-/** A reference by position, which names no asset. */
+/** A reference by its number, such as "图2", instead of by a name. */
 export const NUMBERED_TOKEN = /^(?:图|图片|音频|视频)\d+$/;
 
 export interface Matchable {
@@ -32,7 +32,7 @@ function indexBy<A extends Matchable>(assets: readonly A[], namesOf: (asset: A) 
   return index;
 }
 
-/** "Ann" isn't in "Anna", and a name of one character only stands alone. */
+/** Whether this is a word of its own: "Ann" isn't one in "Anna". A name of one character needs delimiters on both sides. */
 function standsAt(text: string, start: number, end: number): boolean {
   const joinsWord = (at: number) => /^\w\w$/.test(text.charAt(at - 1) + text.charAt(at));
   const isEdge = (character: string) => !character || isDelimiter(character);
@@ -73,7 +73,7 @@ export function matchReferenceCandidates<A extends Matchable>(
   }
   if (mode !== 'full') return result;
 
-  // A longer name wins the place that it shares with a shorter one.
+  // Where names overlap, the longest one counts.
   for (const key of [...new Set([...names.keys(), ...aliases.keys()])].sort((a, b) => b.length - a.length)) {
     for (let start = text.indexOf(key); start >= 0; start = text.indexOf(key, start + 1)) {
       const end = start + key.length;

@@ -1,9 +1,9 @@
 /**
- * How a prompt names its references: "@name", "@{name with spaces}", or "@图2" for the second picture. One grammar for editors,
- * submissions and scripts, so that what a person sees as a reference is what is sent.
+ * How a prompt names its references: "@name", "@{name with spaces}", or "@图2" for the second picture. Editors, submissions and
+ * scripts all use these rules, so that exactly the references that the user sees are sent.
  */
 
-/** Ends a name, besides white space. */
+/** These characters end a name, and so does white space. */
 const MARKS = '，,。.!！?？:：;；、|()（）【】[]{}「」“”"\'<>《》=@';
 export const DELIMITERS: ReadonlySet<string> = new Set(MARKS);
 export const isDelimiter = (character: string): boolean => DELIMITERS.has(character) || /^\s$/.test(character);
@@ -49,7 +49,7 @@ export function referenceTokens<I extends Named, M extends Named>(
     const name = form.trim();
     const key = nameKey(name);
     if (!key) return;
-    // The first to claim a form keeps it.
+    // If two items have the same name, the first one keeps it.
     if (!items.has(key)) items.set(key, item);
     written.add(name).add(name.normalize('NFKC'));
   };
@@ -57,7 +57,7 @@ export function referenceTokens<I extends Named, M extends Named>(
     const file = item.originalName ?? '';
     for (const form of [item.name ?? '', file, file.replace(/\.[^.]*$/, '')]) register(form, item);
   }
-  // Positions come after all names: an item really called "图1" is that item.
+  // Positions come after all names, so that "@图1" means an item with the name "图1" if there is one.
   const positions = (list: readonly (I | M)[], type: string) =>
     list.forEach((item, index) => {
       for (const label of ALIASES[type] ?? []) register(`${label}${index + 1}`, item);

@@ -12,7 +12,7 @@ const prompts = { version: '1.0.1', notes: '新', ...promptCatalog() };
 const styles = prompts.styles;
 const filmOf = (length: number) => styles.map(style => (style.id === 'film' ? { ...style, prompt: '景'.repeat(length) } : style));
 
-test('an installer release comes out in one form, whatever order it came in', () => {
+test('the fields of an installer release always come out in the same order', () => {
   const whole = { deltas: [delta], signature, bytes: 5, sha256: hash, updateMode: 'urgent', ...app };
   expect(JSON.stringify(validateRelease('app', whole))).toBe(
     JSON.stringify({
@@ -39,7 +39,7 @@ test.each([
   expect(() => validateRelease('app', { ...app, ...fault })).toThrow(message);
 });
 
-test('a prompt release has every style once and stays within what an image request takes', () => {
+test('a prompt release has every style once, and its prompts are short enough for an image request', () => {
   expect(validateRelease('prompts', { ...prompts, styles: [...styles].reverse() })).toEqual({
     ...prompts,
     minClientVersion: '1.2.0',
@@ -56,7 +56,7 @@ test('a prompt release has every style once and stays within what an image reque
   for (const [fault, message] of faults) expect(() => validateRelease('prompts', { ...prompts, ...fault })).toThrow(message);
 });
 
-test('only Windows looks at installers', () => {
+test('only Windows gets installer updates', () => {
   const feed = { app: { version: 'broken' } as never, prompts: { ...prompts, minClientVersion: '1.3.0' } };
   expect(availableUpdates(feed, '1.2.9', '1.0.0', 'darwin')).toMatchObject([{ kind: 'prompts', compatible: false }]);
   expect(availableUpdates(feed, '1.2.9', '1.00.1', 'darwin')).toEqual([]);

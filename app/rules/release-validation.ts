@@ -1,4 +1,4 @@
-/** What a valid published release is. The same check serves the update screens, the release centre, drafts on disk and the simulated cloud. */
+/** Checks published releases: for the update screens, the release centre, drafts on the disk and the simulated cloud. */
 import { Failure } from './failure.ts';
 import { isObject, type JsonObject, objectOf, textOf } from './records.ts';
 import {
@@ -36,7 +36,7 @@ export type AvailableUpdate = { [Kind in ReleaseKind]: { kind: Kind } & Releases
 
 const LONGEST_PROMPT = 4000;
 
-/** The text without blanks around it; they count towards its length. */
+/** Trims the text. The greatest length applies to the text before that. */
 const textPart = (value: unknown, max: number, label: string): string => textOf(value, max, `${label}格式无效或内容过长`).trim();
 
 const isWhole = (value: unknown, min: number, max = Number.MAX_SAFE_INTEGER): value is number =>
@@ -121,7 +121,7 @@ function promptsPart(value: JsonObject): Omit<PromptsRelease, 'version' | 'notes
   return { minClientVersion, styles, templates };
 }
 
-/** The releases of a feed that are newer than what is installed, the installer first. Only Windows is sent installers. */
+/** The releases of a feed that are newer than what is installed, the installer first. Only Windows gets installers. */
 export function availableUpdates(
   feed: Pick<ClientReleaseFeed, 'app' | 'prompts'>,
   appVersion: string,
@@ -141,7 +141,7 @@ export function availableUpdates(
   return found;
 }
 
-/** The prompts that this version brings along, for whoever wants to publish changed ones. */
+/** The prompts of this version, as a start for publishing changed ones. */
 export function promptCatalog(): PromptCatalog {
   const { prompts } = defaultConfig();
   return {

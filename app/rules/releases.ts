@@ -1,4 +1,4 @@
-/** What the cloud publishes about new versions, as the main process, the pages, the simulated cloud and the release tool share it. */
+/** Published versions, as the main process, the pages, the simulated cloud and the release tool all use them. */
 import { Failure } from './failure.ts';
 import { objectOf } from './records.ts';
 
@@ -16,13 +16,13 @@ export interface ReleaseSignature {
 /** Signing times are compared, never read as a date. */
 export const isSigningTime = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0;
 
-/** Whether it has the form of a signature; the key tells whether it is genuine. */
+/** Checks only the form of a signature, not whether it is genuine. */
 export function isSignature(signature: unknown): signature is ReleaseSignature {
   const { algorithm, issuedAt, value } = objectOf(signature);
   return algorithm === 'Ed25519' && isSigningTime(issuedAt) && typeof value === 'string' && /^[A-Za-z0-9+/]{86}==$/.test(value);
 }
 
-/** Nobody takes a larger installer, a larger plan of a delta, or more deltas of one release. */
+/** Greatest size in bytes of an installer and of a delta's plan file, and the greatest number of deltas in a release. */
 export const MAX_INSTALLER = 2 ** 31;
 export const MAX_MANIFEST = 2 ** 22;
 export const MAX_DELTAS = 3;
@@ -33,10 +33,10 @@ export interface AppUpdateDelta {
   baseVersion: string;
   baseSha256: string;
   baseBytes: number;
-  /** Of the plan file. */
+  /** Hash and size of the plan file. */
   sha256: string;
   bytes: number;
-  /** What the plan fetches from the new installer. */
+  /** How many bytes the plan downloads from the new installer. */
   downloadBytes: number;
   signature: ReleaseSignature;
 }
@@ -49,7 +49,7 @@ export interface AppRelease {
   updateMode: UpdateMode;
   /** True for every mode but "optional". */
   required: boolean;
-  /** Of the installer. */
+  /** Hash and size of the installer. */
   sha256?: string;
   bytes?: number;
   signature?: ReleaseSignature;
@@ -64,7 +64,7 @@ export interface PromptsRelease {
   templates: Record<'character' | 'scene' | 'prop' | 'storyboard' | 'video', string>;
 }
 
-/** The answer of GET /api/client-release. Older readers look for the releases at the top level. */
+/** The answer of GET /api/client-release. Older programs look for the releases at the top level. */
 export interface ClientReleaseFeed {
   ok: true;
   revision: number;
@@ -73,7 +73,7 @@ export interface ClientReleaseFeed {
   prompts?: PromptsRelease | null;
 }
 
-/** Files of the pages, signed together. `id` is the hash of all that stands before it. */
+/** Files of the pages, signed together. `id` is the hash of all fields before it. */
 export interface PageBundleManifest {
   schema: 1;
   /** Fingerprint of the main process that these pages were made for. */
@@ -83,17 +83,17 @@ export interface PageBundleManifest {
   signature?: ReleaseSignature;
 }
 
-/** What each kind of signature begins with, so that none passes for another. */
+/** Signed data begins with the text for its kind, so that a signature of one kind can't be used for another. */
 export const SIGNING_CONTEXTS = {
   installer: 'davedu-installer-release-v1',
   pages: 'davedu-page-bundle-v1',
   delta: 'davedu-delta-plan-v1',
 } as const;
 
-/** Besides the cloud, these serve installers. */
+/** These sites serve installers, besides the cloud. */
 export const DOWNLOAD_SITE = 'https://download.davedu.example';
 export const DOWNLOAD_CDN = 'https://cdn.davedu.example';
-/** Under it lie the storage buckets to which a download may be sent on. */
+/** A download may be redirected to storage buckets in this domain. */
 export const STORAGE_DOMAIN = 'myqcloud.com';
 
 export const installerName = (version: string) => `DaveduAI-Setup-${version}-x64.exe`;
@@ -107,7 +107,7 @@ export const UPDATE_PATHS = {
   deltaPlan: (sha256: string) => `/desktop-updates/deltas/${sha256}.json`,
 } as const;
 
-/** SHA-256 in the only form that counts. */
+/** SHA-256 in lower-case hexadecimal digits, the only form that is accepted. */
 export const isHash = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 export const isVersion = (value: unknown): value is string => typeof value === 'string' && /^\d{1,6}(\.\d{1,6}){2}$/.test(value);
 

@@ -1,6 +1,6 @@
 /**
- * Which page an address means. The page file server, the workspace host, the frames and the navigation guards all ask
- * here, so that an address can never be one page for the window and another for a frame.
+ * Finds the page for an address. The page file server, the workspace host, the frames and the navigation guards all use this, so
+ * that an address means the same page everywhere.
  */
 
 export type RouteKey =
@@ -31,9 +31,9 @@ interface PageRoute {
   readonly file: string;
   /** How many frames the host keeps: one for the page, one for each project, or one for each view. */
   readonly frame: 'page' | 'project' | 'view';
-  /** Works in a project although one frame serves them all. */
+  /** The page works in a project, although one frame serves all projects. */
   readonly ofProject?: true;
-  /** Still parsed, never opened: its addresses lead to the image page's assets. */
+  /** The page no longer exists. Its addresses lead to the assets of the image page. */
   readonly retired?: true;
 }
 
@@ -83,13 +83,13 @@ for (const [key, route] of Object.entries(routes) as [RouteKey, PageRoute][]) {
 
 export const routeKey = (path: string): RouteKey | null => exact.get(path) ?? null;
 
-/** Whether the path is a page that works in a project. The video page tells by its views, not by its path. */
+/** Whether the path is a page that works in a project. On the video page this depends on the view, not on the path. */
 export function isProjectPage(path: string): boolean {
   const key = routeKey(path);
   return key !== null && (routes[key].frame === 'project' || routes[key].ofProject === true);
 }
 
-/** The page file of a page route, or null when the path is none. `/image.html/` opens the page in the host, but is no file. */
+/** The file of a page, or null if the path isn't a page. `/image.html/` opens the page in the host, but it isn't a file. */
 export function pageFile(path: string): string | null {
   const key = path.endsWith('.html/') ? null : routeKey(path);
   return key && routes[key].file;
@@ -146,7 +146,7 @@ const RETIRED_FEATURES: readonly { error: string; noStore?: true; paths: RegExp 
   { error: '功能已移除', paths: /^\/(?:(?:api\/subsites|s)(?:\/.*)?|subsites?(?:[./-].*)?|api\/admin\/balances\/reset\/?)$/s },
 ];
 
-/** The refusal of a removed feature (410), tested on the path as it arrives, not decoded. */
+/** The error for a removed feature (status 410), or null. Tests the path as it arrives, without decoding it. */
 export function removedFeature(path: string): { error: string; noStore: boolean } | null {
   const feature = RETIRED_FEATURES.find(one => one.paths.test(path));
   return feature ? { error: feature.error, noStore: feature.noStore === true } : null;

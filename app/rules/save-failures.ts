@@ -1,6 +1,6 @@
 import { objectOf } from './records.ts';
 
-/** Why a finished video could not be saved: one small vocabulary for the reader, the library, the journal and the diagnostics. */
+/** The reasons why a finished video can't be saved, as the reader, the library, the journal and the diagnostics use them. */
 
 const SAVE_STAGES = [
   'lookup_task',
@@ -55,16 +55,16 @@ const DISK_CODES = new Set(
   'ENOSPC EDQUOT EACCES EPERM EROFS ENOENT ENODEV ENXIO ENOTDIR EISDIR EIO EBUSY EMFILE ENFILE EFBIG'.split(' '),
 );
 
-/** True for the codes by which the network or the disk says what went wrong. */
+/** True for known error codes of the network or the disk. */
 const isSystemCode = (code: string): boolean => NETWORK_CODES.has(code) || DISK_CODES.has(code);
 
-/** What the reader, the library and this module note on an error, for `saveFailure` to read. */
+/** Fields that are added to an error, so that `saveFailure` can find its reason. */
 export interface SaveErrorFields {
   status?: number;
   code?: string;
   saveStage?: SaveStage;
   saveReason?: SaveReason;
-  /** The local file could not be written; no code of the network can say otherwise. */
+  /** The local file could not be written, whatever network code the error has. */
   localWrite?: boolean;
   /** The task can never be saved again. */
   unavailable?: boolean;
@@ -90,7 +90,7 @@ export class SaveError extends Error {
   }
 }
 
-/** The error for an unsuccessful reply of a task's video, or with `readTask` of its record. */
+/** The error for a failed request for a task's video or, with `readTask`, for its record. */
 export function videoTaskResponseError(response: Response, detail?: unknown, options: { readTask?: boolean } = {}): SaveError {
   const { status } = response;
   const body = objectOf(detail);
@@ -156,7 +156,7 @@ function reasonOf(stage: SaveStage | 'unknown', name: unknown, rawCode: string, 
   }
 }
 
-/** Sorts any error of a save into the vocabulary. A save that its own caller cancelled is not sorted. */
+/** Finds the reason for any error of a save. Not for saves that their own caller has cancelled. */
 export function saveFailure(error: unknown, stage: SaveStage | 'unknown' = 'unknown'): SaveFailure {
   const fields = objectOf(error);
   const noted = fields['saveStage'];

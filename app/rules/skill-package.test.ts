@@ -9,7 +9,7 @@ const pack = (...files: [path: string, data: string][]) => ({
   files: files.map(([path, data]) => ({ path, data })),
 });
 
-it('refuses a package that could not stand on every disk, or whose text is not what it says', () => {
+it('refuses a package with paths that some disks can’t store, or with another text than expected', () => {
   const skill: [string, string] = ['SKILL.md', text('写作')];
   const cases: [unknown, string][] = [
     [{ ...pack(skill), format: 2 }, 'Skill 文件包格式无效'],

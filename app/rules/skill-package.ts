@@ -1,6 +1,6 @@
 /**
- * A Skill with companion files: inert data that nobody runs. Only the text of its `SKILL.md` is read; every other file is kept
- * byte for byte. Pages and main process check it with this same code.
+ * A Skill with other files beside it. Nothing in it is ever run. Only the text of its `SKILL.md` is read; every other file is
+ * kept byte for byte. Pages and the main process use the same check.
  */
 import { base64Size, fromBase64, isBase64, toBase64 } from './bytes.ts';
 import { Failure } from './failure.ts';
@@ -26,10 +26,10 @@ const refused = (message: string) => new Failure(message, { status: 400 });
 
 export const encodeBytes = toBase64;
 
-/** Packages are checked again and again on their way, and megabytes of unchanged text need it once. */
+/** Files whose base64 was checked already. A package is checked many times, and checking megabytes each time would be slow. */
 const checked = new WeakSet<object>();
 
-/** The file's data, which is valid base64 of no more than a file may have. */
+/** Returns the file's data. Refuses invalid base64 and data that is too large. */
 function dataOf(file: unknown): string {
   const { data } = objectOf(file);
   const isKnown = isObject(file) && checked.has(file);
@@ -41,7 +41,7 @@ function dataOf(file: unknown): string {
 
 export const decodeBytes = (data: unknown): Uint8Array<ArrayBuffer> => fromBase64(dataOf({ data }));
 
-/** UTF-16 by its byte-order mark, else UTF-8; null when the bytes are neither. `stream`: more may follow. */
+/** UTF-16 by its byte-order mark, else UTF-8. Null if the bytes are neither. With `stream`, more bytes may follow. */
 export function decodeMarkedText(data: Uint8Array, options: { stream?: boolean } = {}): string | null {
   const encoding =
     data[0] === 0xff && data[1] === 0xfe ? 'utf-16le' : data[0] === 0xfe && data[1] === 0xff ? 'utf-16be' : 'utf-8';
@@ -64,7 +64,7 @@ export function decodeSkillText(data: Uint8Array): string {
 const skillTextOf = ({ files }: SkillPackage): string =>
   decodeSkillText(decodeBytes(files.find(({ path }) => path === ENTRY)?.data));
 
-/** The package with its known fields alone; null for none. `text` is what its `SKILL.md` must say. */
+/** Returns the package with only its known fields, or null for no package. Its `SKILL.md` must contain exactly `text`. */
 export function validateSkillPackage(value: unknown, text?: string): SkillPackage | null {
   if (value === null || value === undefined) return null;
   const files = isObject(value) ? value['files'] : null;
@@ -104,7 +104,7 @@ export function validateSkillPackage(value: unknown, text?: string): SkillPackag
   return { format: 1, entry: ENTRY, files: kept };
 }
 
-/** The package whose `SKILL.md` says `text`. An unchanged text keeps its original bytes. */
+/** Returns the package with `text` in its `SKILL.md`. If the text is unchanged, its original bytes stay. */
 export function updatePackageContent(value: unknown, text: string): SkillPackage | null {
   const current = validateSkillPackage(value);
   if (!current) return null;
@@ -114,7 +114,7 @@ export function updatePackageContent(value: unknown, text: string): SkillPackage
   return validateSkillPackage({ ...current, files }, text);
 }
 
-/** The text to store. A text box turns every line ending into a line feed, which is no edit. */
+/** Returns the text to store. A text box changes all line endings to line feeds; that alone isn't an edit. */
 export function packageEditorContent(value: unknown, edited: string): string {
   const current = validateSkillPackage(value);
   if (!current) return edited;
@@ -128,10 +128,10 @@ interface ReadPackage {
   content: string;
 }
 
-/** The refusals of files that are sound, but hold no Skill. */
+/** Errors for valid files that contain no Skill. */
 export const NO_SKILL_TEXTS = { empty: '文件包为空', noEntry: '请选择单个 Skill 文件夹，根目录须有 SKILL.md' } as const;
 
-/** `SKILL.md` lies at the top, or in one folder that holds all the files. */
+/** `SKILL.md` must be at the top, or in one folder that contains all the files. */
 export function packageFromFiles(given: readonly PackageFile[]): ReadPackage {
   const paths = given.map(({ path }) => packagePath(path));
   if (!paths[0]) throw refused(NO_SKILL_TEXTS.empty);

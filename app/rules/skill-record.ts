@@ -18,6 +18,6 @@ export function personalSkillFields(record: PersonalSkillRecord): PersonalSkillR
   return { id, name, prompt, version, skillPackage, skillNote, source, siteSkill };
 }
 
-/** Equal digests say that the cloud holds exactly this entry. */
+/** If the digests are equal, the cloud has exactly this entry. */
 export const personalSkillDigest = (record: PersonalSkillRecord): Promise<string> =>
   sha256(JSON.stringify(personalSkillFields(record)));

@@ -10,18 +10,18 @@ import { Failure } from './failure.ts';
 import { isId } from './records.ts';
 
 const encoded = encodeURIComponent;
-/** Signed out there is no such key, which the empty text says. */
+/** Returns an empty text if nobody is signed in, because there is no key then. */
 const ofUser = (name: string, owner: string, ending = '') =>
   owner.trim() ? `${name}_user_${encodeURIComponent(owner.trim().toLowerCase())}${ending}` : '';
 const list = (...parts: string[]) => JSON.stringify(parts);
 
-/** What production data of a project, or of one of its episodes, is filed under. */
+/** The id under which the production data of a project, or of one of its episodes, is stored. */
 export function productionScope(project: string, episode = ''): string {
   if (!isId(project, 100) || (episode && !isId(episode, 60))) throw new Failure('分集编号无效');
   return episode ? `${project}--episode-${episode}` : project;
 }
 
-/** The persistent store. */
+/** Keys of the persistent store. */
 export const storedKeys = {
   // The same for every account
   clientId: 'rozudovuClientId',
@@ -40,7 +40,7 @@ export const storedKeys = {
   publishedPrompts: 'davedu-published-prompts-v1',
   rewardDevice: 'davedu_reward_device_v1',
   adminDiagnostics: 'admin-session-diagnostics',
-  /** On a simulated cloud: that the account has been given its sample records. What it deletes of them stays away. */
+  /** Only with a simulated cloud: set when the account has got its sample records, so that deleted ones don't come back. */
   sampleRecords: (owner: string) => `davedu-sample-records:${encoded(owner)}`,
   /** Left by older versions; removed at start. */
   oldStudioBackground: 'rozudovu-studio-background-v1',
@@ -52,7 +52,7 @@ export const storedKeys = {
 
   // Lower case and encoded; also the keys of the task record database
   taskList: (owner: string) => ofUser('rozudovu_derodo_task_list_v1', owner),
-  /** How every account's `taskList` begins. */
+  /** Every account's `taskList` begins with this. */
   taskListPrefix: 'rozudovu_derodo_task_list_v1_user_',
   replacedTasks: (owner: string) => ofUser('rozudovu_derodo_task_list_v1', owner, '_replaced'),
   localTaskRecords: (owner: string) => ofUser('rozudovu_local_task_records_v1', owner),
@@ -100,16 +100,16 @@ export const storedKeys = {
   teamCreditPending: (owner: string) => `team-credit-pending:${owner}`,
 
   // A JSON list of names
-  /** The copy of older versions, read only. */
+  /** Written by older versions, and now only read. */
   novelScript: (owner: string, project: string) => `davedu-novel-script-v1:${list(owner, project)}`,
   imageScript: (owner: string, project: string) => `davedu-image-script:${list(owner, project)}`,
   imageScripts: (owner: string, project: string) => `davedu-image-script:${list(owner, project)}:scripts`,
   imageScriptText: (owner: string, project: string, id: string) => `davedu-image-script:${list(owner, project)}:script:${id}`,
-  /** In the protected store; in the plain one only from older versions. */
+  /** In the protected store. Only older versions wrote it to the plain one. */
   userApiKeys: (origin: string, owner: string) => `rozudovu-user-api-keys-v1:${list(origin, owner)}`,
 } as const;
 
-/** The store that ends with its window. */
+/** Keys of the store that is deleted when its window closes. */
 export const sessionKeys = {
   activeChat: (owner: string, scope: string) => `davedu-chat-active:${owner}:${scope}`,
   studioView: (owner: string, project: string) => `davedu-studio-view:${list(owner, project)}`,
@@ -117,7 +117,7 @@ export const sessionKeys = {
   updateReminded: 'davedu-update-reminded',
   demoSignedIn: 'davedu-demo-signed-in',
   imageReference: (owner: string) => `rozudovu_image_reference_v1:${owner}`,
-  /** Without projects the account name stands alone. */
+  /** Without a project, the key has only the account name. */
   imageBatch: (owner: string, project?: string) =>
     `rozudovu_image_batch_v1:${project === undefined ? owner : list(owner, project)}`,
   adminCredit: (owner: string, account: string) => `rozudovu-admin-credit:${owner}:${account}`,
@@ -125,14 +125,14 @@ export const sessionKeys = {
 
 /** Locks between the pages of one browser. A chat thread is locked under its own document key, `storedKeys.chat`. */
 export const lockNames = {
-  /** Held while a page has a paid task that the cloud hasn't answered for; named by the task's idempotency key. */
+  /** Held while the cloud hasn't answered for a page's paid task. Named by the task's idempotency key. */
   videoSubmission: (key: string) => `davedu-video-submission:${key}`,
   novelModel: (owner: string) => `davedu-novel-model:${owner}`,
   chatModel: (owner: string) => `davedu-chat-model:${owner}`,
   canvasVideo: (owner: string, job: string) => `canvas-video:${owner}:${job}`,
   chatTranscribe: (owner: string, file: string) => `chat-transcribe:${owner}:${file}`,
   workflowVideo: (owner: string, scope: string) => `workflow-video:${owner}:${scope}`,
-  /** Held while a shot of the project's batch is given its task: the pages that run the batch take turns. */
+  /** Held while a shot of the project's batch gets its task, so that pages that run the same batch take turns. */
   batchTasks: (owner: string, projectId: string) => `davedu-batch-tasks:${owner}:${projectId}`,
   /** Held while a script's missing pictures are looked for and stored as jobs. */
   studioImages: (owner: string, documentId: string) => `davedu-studio-images:${owner}:${documentId}`,

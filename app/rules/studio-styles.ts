@@ -29,7 +29,7 @@ export interface StyleRef {
 
 export type StyleChoice = ({ type: 'preset' } & StyleRef) | { type: 'custom'; name: string; prompts: StylePrompts };
 
-/** One style of the public catalog. Its prompts stay in the cloud; only their names are told. */
+/** One style of the public catalog. Its prompts stay in the cloud; pages get only their names. */
 export interface StyleEntry extends StyleRef {
   name: string;
   description: string;
@@ -38,7 +38,7 @@ export interface StyleEntry extends StyleRef {
   promptNames?: StylePrompts;
 }
 
-/** The catalog until the cloud's has been read. "none" stands for no preset. */
+/** Used until the cloud's own catalog has been read. "none" stands for no preset. */
 export const STYLE_CATALOG: readonly StyleEntry[] = (
   [
     ['none', '跟随剧本', '以剧本世界观为准'],
@@ -85,14 +85,14 @@ export function validateStyleChoice(value: unknown): StyleChoice | null {
   return { type: 'custom', name: value.name.trim(), prompts: { ...value.prompts } };
 }
 
-/** Checks a `styleRef` as the preset choice that it names. */
+/** Checks a `styleRef` like the choice of a preset. */
 export function validateStyleRef(ref: unknown): void {
   validateStyleChoice({ ...(isObject(ref) ? ref : {}), type: 'preset' });
 }
 
 type Styled = { studio?: { styleChoice?: StyleChoice | null } } | null | undefined;
 
-/** The only trace of a preset that leaves the draft; null for a custom style and for no style. */
+/** A preset's id and version, which is all that is sent of it. Null for a custom style and for no style. */
 export function styleReference(draft: Styled): StyleRef | null {
   const choice = validateStyleChoice(draft?.studio?.styleChoice);
   return choice?.type === 'preset' && choice.id !== 'none' ? { id: choice.id, version: choice.version } : null;

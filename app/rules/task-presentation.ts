@@ -1,8 +1,8 @@
 import { readGlobal } from './globals.ts';
 
 /**
- * One task in one short status text, a badge and a sentence of guidance. Every place that shows a task asks here, so that no two
- * places tell a customer two stories about paid work.
+ * Describes a task with a short status text, a badge and a sentence of guidance. Every place that shows a task uses this, so that
+ * customers never read two different things about the same paid work.
  */
 
 export interface Presentation {
@@ -50,7 +50,7 @@ export interface TaskLike {
   pollFailureCount?: unknown;
 }
 
-/** What other parts of a page know about a task. Each may be missing; its rows are then skipped. */
+/** What other parts of a page know about a task. Each may be missing. */
 export interface TaskServices {
   upscale?: {
     presentation?(task: TaskLike): Presentation | null;
@@ -222,7 +222,7 @@ function present(task: TaskLike, services: TaskServices): Presentation {
   return { text: '结果核对中', badge: 'waiting', hint: '任务状态待确认，请刷新记录或联系客服核对原任务。' };
 }
 
-/** The services that the page around has published, read anew each time: they appear while a page starts. */
+/** The services that this page has published. Read again each time, because they appear while the page is starting. */
 export function pageTaskServices(): TaskServices {
   const top = (globalThis as { top?: object | null }).top;
   return {
@@ -233,7 +233,7 @@ export function pageTaskServices(): TaskServices {
   };
 }
 
-/** The address of the task's video in its project folder, or an empty text. An address cached on the task is no saved file. */
+/** The address of the task's video in its project folder, or an empty text. The task's own `localVideoUrl` doesn't count. */
 export const savedVideoUrl = (task: TaskLike, services: TaskServices = pageTaskServices()): string =>
   savedAddress(task, services);
 

@@ -2,11 +2,9 @@ import { isObject, objectOf, stringOf } from './records.ts';
 import { statusWord } from './task-status.ts';
 import { waitMs } from './waits.ts';
 
-/**
- * Reads what the cloud says about a task, whatever path it came by. Names come as `task_id` and `taskId`, on top or inside `data`.
- */
+/** Reads the cloud's answers about a task, from any path. Names may be `task_id` or `taskId`, at the top or inside `data`. */
 
-/** The first of the names that holds something, on top and then inside `data`. */
+/** Returns the first of these fields that isn't empty, first at the top and then inside `data`. */
 export function fieldOf(value: unknown, ...names: string[]): unknown {
   const top = objectOf(value);
   for (const record of [top, objectOf(top['data'])])
@@ -15,8 +13,8 @@ export function fieldOf(value: unknown, ...names: string[]): unknown {
 }
 
 /**
- * The id of a task in an answer. Whoever follows a task reads the cloud's own tracking number first. It doesn't prove that a
- * task was accepted: only the task's own id does.
+ * The id of a task in an answer. `tracking` prefers the cloud's own tracking number, for following the task. That number doesn't
+ * prove that the task was accepted: only the task's own id does.
  */
 export function taskId(value: unknown, order: 'tracking' | 'accepted'): string {
   const ids = order === 'tracking' ? ['local_task_id', 'task_id', 'taskId', 'id'] : ['task_id', 'taskId', 'id'];
@@ -28,7 +26,7 @@ interface TaskReply {
   status: string;
   /** Generated, but the video can't be fetched yet. */
   pending: boolean;
-  /** The cloud still settles whether the submission was accepted. */
+  /** The cloud is still finding out whether the submission was accepted. */
   reconcile: boolean;
   /** False only when the cloud says so: nothing was submitted and nothing charged. */
   videoSubmitted?: boolean;

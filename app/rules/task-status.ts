@@ -1,6 +1,6 @@
 /**
- * The words in which the cloud, its suppliers and the pages name the state of a task. The sets look alike and differ, because
- * those who write the words differ.
+ * The words for the state of a task, as the cloud, its suppliers and the pages use them. The sets look alike but differ, because
+ * they are for texts from different sources.
  */
 
 const set = (text: string): ReadonlySet<string> => new Set(text.split(' '));
@@ -14,11 +14,11 @@ export const words = {
   rowFailed: set('failed failure error canceled cancelled submit_failed'),
   /** Rows of the history that still run. */
   rowRunning: set('processing pending queued queueing running submitted submitting reconciliation_required'),
-  /** A new attempt in one of these no longer keeps its source from being generated once more. */
+  /** When a new attempt has one of these states, its source may be generated again. */
   settled: set('succeed succeeded success completed complete done failed submit_failed rejected cancelled canceled expired'),
 } as const;
 
-/** A word as the sets hold it. */
+/** A word in the form that the sets contain. */
 export const statusWord = (value: unknown): string => (typeof value === 'string' ? value.trim().toLowerCase() : '');
 
 /** Suppliers put codes and reasons after the word: "Failed_timeout", "失败：内容违规". */

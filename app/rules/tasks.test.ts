@@ -5,7 +5,7 @@ import { taskId, taskReply } from './task-reply.ts';
 import { historyStatus, isFailureWord } from './task-status.ts';
 import { assignWorkNumbers, cleanTaskNo, type WorkJournal, type WorkRow } from './work-numbers.ts';
 
-describe('what a task says of itself', () => {
+describe('the presentation of a task', () => {
   const saved = { state: 'saved', taskId: 't', projectId: 'p', localVideoUrl: ' /v ' };
   const desktop: TaskServices = { projects: { enabled: true }, localFiles: { runtimeReady: true } };
   it.each<[TaskLike, string, string, TaskServices?]>([
@@ -42,13 +42,13 @@ describe('what a task says of itself', () => {
     [{}, '结果核对中', 'waiting'],
   ])('%j', (task, text, badge, services = {}) => expect(present(task, services)).toMatchObject({ text, badge }));
 
-  it('counts a file only when it is the final video of the same attempt', () => {
+  it('accepts a saved file only if it is the final video of the same attempt', () => {
     const task = { id: 't', projectId: 'p', localResult: { ...saved, upscaleAttempt: 2 } };
     const url = (status: string, attempt: number) => savedVideoUrl(task, { upscale: { primary: () => ({ status, attempt }) } });
     expect([url('succeeded', 2), url('succeeded', 3), url('processing', 2)]).toEqual(['/v', '', '']);
   });
 
-  it('promises to save only where something saves', () => {
+  it('mentions automatic saving only where it exists', () => {
     const task = { status: 'succeed', projectId: 'p' };
     expect(present(task, desktop).hint).toBe('视频将自动保存到项目的视频文件夹。');
     expect(present({ ...task, localResult: { state: 'error' } }, desktop).hint).toBe('项目视频尚未保存，请重试保存。');
@@ -56,7 +56,7 @@ describe('what a task says of itself', () => {
   });
 });
 
-it('tells failure words from words that only begin like them', () => {
+it('recognises failure words, but not words that only begin like them', () => {
   const failed = ['FAILED', 'Failed_timeout', 'error:3', '失败：内容违规', '失败 12 · x', 'expired'];
   const other = ['failedx', 'errors', '失败的任务', '', 'succeeded'];
   expect([failed.filter(isFailureWord), other.filter(isFailureWord)]).toEqual([failed, []]);
@@ -69,7 +69,7 @@ it('tells failure words from words that only begin like them', () => {
   ]);
 });
 
-it('reads a task answer in either spelling, and takes silence for nothing', () => {
+it('reads both spellings of a task answer, and keeps missing fields unknown', () => {
   const answer = { data: { task_id: ' t1 ', state: 'FAILED', videoUrl: '/v' }, video_submitted: false, retry_after: 300 };
   expect(taskReply(answer)).toMatchObject({ status: 'failed', videoUrl: '/v', videoSubmitted: false, retryAfterMs: 120_000 });
   expect(taskReply({ error: { code: 'VIDEO_RESULT_PENDING' } })).toMatchObject({ pending: true, reconcile: false });
@@ -161,7 +161,7 @@ describe('work numbers', () => {
     expect(numbers(data)).toMatchObject({ a: '7', b: '7-2', d: '7-4' });
   });
 
-  it('come from the binding, pass to upscaled videos, and start anew under an older rule', () => {
+  it('come from the binding, pass to upscaled videos, and are given again in a journal of an older form', () => {
     const data = journal(
       work('a', 1),
       work('u', 0, { taskNo: '', upscaleSourceTaskId: 'a' }),

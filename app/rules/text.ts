@@ -17,7 +17,7 @@ export const isFilled = (value: unknown, max = Infinity): value is string => isT
 /** A string of at most `max` UTF-16 units without a line break. */
 export const isOneLine = (value: unknown, max = Infinity): value is string => isText(value, max) && !/[\r\n]/.test(value);
 
-/** A name as it is compared: full-width and half-width forms alike, no white space around it. */
+/** A name in the form for comparing: full-width characters become half-width ones, and white space around it is removed. */
 export const clean = (name: string): string => name.normalize('NFKC').trim();
 
 /** Whether the parts, in order and with nothing between them, are exactly the whole. */

@@ -15,7 +15,7 @@ const gate = <T = void>() => {
 };
 
 describe('deadline', () => {
-  it('ends silence but not a slow, steady transfer, and lets late replies go', async () => {
+  it('ends a transfer without data but not a slow one, and closes late replies', async () => {
     const idle = new Error('idle');
     const limit = deadline(undefined, { totalMs: 1000, idleMs: 100, idle: () => idle });
     for (let step = 0; step < 5; step++) {
@@ -45,7 +45,7 @@ describe('deadline', () => {
 });
 
 describe('queues', () => {
-  it('admit in order, free a place once, and forget who gave up', async () => {
+  it('let callers in by order, free each place only once, and leave out callers that have cancelled', async () => {
     const lane = pool(1);
     const first = await lane.enter();
     const order: string[] = [];
@@ -114,7 +114,7 @@ describe('waits', () => {
     [reply(202, '30'), { minMs: 1000, maxMs: 5000, missingMs: 2000 }, 5000],
   ])('reads Retry-After (%#)', (answer, rule, ms) => expect(retryAfterMs(answer, rule)).toBe(ms));
 
-  it('reads waits in bodies and grows between tries', () => {
+  it('reads waiting times in replies, and waits longer after each try', () => {
     const pending = { minMs: 1000, maxMs: 120_000, missingMs: 20_000 };
     expect([300, 0, undefined, 0.5, '7', {}].map(value => waitMs(value, pending))).toEqual([
       120_000, 20_000, 20_000, 1000, 7000, 20_000,
@@ -123,7 +123,7 @@ describe('waits', () => {
     expect([1, 3, 4, 7, 99].map(backOff.reread)).toEqual([3000, 3000, 6000, 9000, 15_000]);
   });
 
-  it('tries again only what may be tried again, and never after the caller has left', async () => {
+  it('tries again only if that can help, and never after the caller has cancelled', async () => {
     const work = vi.fn(async (attempt: number) => {
       throw new Error(attempt < 3 ? 'reset' : 'refused');
     });

@@ -9,7 +9,7 @@ interface ChoosableModel {
 }
 
 export type ModelChoice<M extends ChoosableModel = ChoosableModel> = Omit<M, 'name' | 'price'> & {
-  /** As the catalog lists it; never joined with the id into another identifier. */
+  /** As the catalog lists it. Never join it with the id into a new identifier. */
   resolution: string;
   price: number;
   name: string;

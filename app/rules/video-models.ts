@@ -55,7 +55,7 @@ export interface ProviderOptions extends Partial<Record<(typeof DISCOVERY_PATHS)
   extra_headers_json?: Record<string, unknown>;
   models_path?: string;
   model_discovery_config?: Record<string, unknown>;
-  /** Holds for every model of the provider that has no configuration of its own. */
+  /** Used for every model of the provider that has no configuration of its own. */
   default_model_config?: ModelCallConfig;
 }
 
@@ -80,7 +80,7 @@ export interface ModelVariant {
   apiPrice: number | null;
 }
 
-/** What an operator saves of a model. */
+/** The settings of a model that an operator can save. */
 export interface VideoModelSettings {
   id: string;
   name: string;
@@ -150,7 +150,7 @@ export const TAKEN_MODEL_ID = '这个模型标识已被使用，请填写其他�
 export const KEY_NEEDED_AGAIN = '更换接口地址或类型后，请重新填写 API Key。';
 export const CREDENTIAL_NEEDED_AGAIN = '更换平台网址后，请重新填写查询凭据。';
 
-/** An id is a segment of the model's addresses, where two dots would lead to another address. */
+/** An id is one segment of the model's addresses. ".." would change the address. */
 export const isModelId = (id: string): boolean => id !== '..' && /^[^\x00-\x1f\x7f\\/]{2,128}$/u.test(id);
 export const isPrice = (value: unknown): value is number => typeof value === 'number' && value >= 0.000001 && value <= 1_000_000;
 export const isReferenceLimit = (value: unknown): value is number =>

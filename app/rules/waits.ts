@@ -1,19 +1,19 @@
-/** How long the program waits, and before what. */
+/** Waiting times, and repeated tries. */
 
 interface WaitRule {
-  /** Also read HTTP dates; otherwise a date counts as no answer. */
+  /** Also read HTTP dates. Otherwise a date counts as missing. */
   dates?: boolean;
   minMs?: number;
   maxMs: number;
-  /** Where nothing usable is given; 0 when absent. */
+  /** Used if the reply gives no valid time. 0 by default. */
   missingMs?: number;
-  /** The same for status 429. */
+  /** Used instead for status 429. */
   busyMs?: number;
 }
 
 const limited = (ms: number, rule: WaitRule) => Math.min(rule.maxMs, Math.max(rule.minMs ?? 0, ms));
 
-/** A wait in seconds, as replies name it in their bodies. Anything but a positive number counts as missing. */
+/** A waiting time in seconds, from a reply's body. Anything but a positive number counts as missing. */
 export function waitMs(seconds: unknown, rule: WaitRule): number {
   const value = typeof seconds === 'number' || typeof seconds === 'string' ? Number(seconds) : Number.NaN;
   return Number.isFinite(value) && value > 0 ? limited(value * 1000, rule) : (rule.missingMs ?? 0);
@@ -58,11 +58,11 @@ export function pause(ms: number, signal?: AbortSignal): Promise<void> {
 }
 
 interface TryRule {
-  /** All tries together, the first included. */
+  /** Number of tries, including the first. */
   count: number;
   /** The pause after the n-th failure, n from 1. */
   pauseMs(n: number): number;
-  /** False for what another try can't mend. A paid request is never tried again. */
+  /** False if another try can't help. A paid request is never tried again. */
   again(error: unknown): boolean;
   signal?: AbortSignal;
 }

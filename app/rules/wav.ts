@@ -2,7 +2,7 @@
 
 const HEADER_BYTES = 44;
 
-/** `samples` lie between −1 and 1, the channels of one moment after each other. What is no number is silence. */
+/** `samples` are between −1 and 1, with the channels in turn. Values that aren't numbers become silence. */
 export function wav(
   samples: ArrayLike<number>,
   { rate, channels = 1 }: { rate: number; channels?: number },
@@ -37,7 +37,7 @@ interface DecodedAudio {
   getChannelData(channel: number): Float32Array;
 }
 
-/** With the channels and the rate that it was decoded with. */
+/** Keeps the channels and the sample rate of the decoded sound. */
 export function audioBufferWav(buffer: DecodedAudio): Blob {
   const { numberOfChannels: channels, length } = buffer;
   const samples = new Float32Array(length * channels);

@@ -60,7 +60,7 @@ export function assignWorkNumbers(data: WorkJournal): void {
   const bindingOf = (row: WorkRow) => (row.requestKey ? bound.get(row.requestKey) : undefined);
   const groupKey = (item: WorkRow | WorkBinding, number: string) => JSON.stringify([item.projectId ?? '', number]);
 
-  // Numbers that were ever given, also to works whose row is gone.
+  // The highest version that was ever given in each group, also to works whose row is gone.
   const issued = new Map<string, number>();
   const note = (key: string, version: unknown) => {
     if (isVersion(version)) issued.set(key, Math.max(issued.get(key) ?? 0, version));

@@ -6,7 +6,7 @@ const config = (change: object = {}, prompts: object = {}) => {
   return { ...base, ...change, prompts: { ...base.prompts, ...prompts } };
 };
 
-test('a configuration is kept as a clean copy', () => {
+test('returns a clean copy of a configuration', () => {
   expect(validatePromptConfig(defaultConfig())).toEqual(defaultConfig());
   expect(validatePromptConfig(config({}, { seventh: 'x' }))).toEqual(defaultConfig());
   expect(validatePromptConfig(config({ applyThrough: 3 }), 2).applyThrough).toBe(3);
@@ -24,11 +24,11 @@ test.each([
     '全局风格、角色模板与额外要求合计不能超过 1800 字符，请缩短后重新保存',
   ],
   [config({ applyThrough: 4 }), '画风应用范围无效'],
-])('what cannot be used is refused: case %#', (value, message) => {
+])('refuses an invalid configuration: case %#', (value, message) => {
   expect(() => validatePromptConfig(value, 2)).toThrow(expect.objectContaining({ message, status: 400 }));
 });
 
-test('a new style reaches the assets that are not made yet', () => {
+test('a new style applies to older assets that are not made yet', () => {
   const asset = (revision: number | null, job?: object) => ({
     ...{ kind: 'prop' as const, name: '灯', job, fullPromptOverride: 'own' },
     ...(revision === null ? {} : { workflowStyle: { revision, prefix: 'old' } }),
@@ -40,4 +40,4 @@ test('a new style reaches the assets that are not made yet', () => {
   expect(applyProjectStyle(draft, config({ applyThrough: 5 }), 6)).toBe(false);
 });
 
-test('the presets end with the one that the user writes', () => expect(STYLE_PRESETS.at(-1)).toEqual(['custom', '自定义', '']));
+test('the last preset is the one that the user writes', () => expect(STYLE_PRESETS.at(-1)).toEqual(['custom', '自定义', '']));

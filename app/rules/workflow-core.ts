@@ -3,7 +3,7 @@ import { isObject, type JsonObject } from './records.ts';
 
 /** A project's prompt configuration: its art style, what every prompt carries, and one template for each purpose. */
 
-/** The last one leaves the text to the user; those before it are the ones that a release may publish anew. */
+/** The last preset is for the user's own text. A release can publish new texts for the others. */
 export const STYLE_PRESETS: readonly (readonly [id: string, label: string, prompt: string])[] = [
   ['film', '写实电影', '写实电影，真实材质，自然光影，克制的电影色彩'],
   ['anime', '二次元', '二次元动画，干净线稿，赛璐璐上色'],
@@ -36,7 +36,7 @@ export interface PromptConfig {
   style: string;
   requirements: string;
   prompts: Record<PromptPurpose, string>;
-  /** Assets whose style is older than this revision take the present one. */
+  /** Assets whose style is older than this revision get the current style. */
   applyThrough: number;
 }
 
@@ -47,7 +47,7 @@ export interface StyleSnapshot {
 
 const purposes = Object.keys(TEMPLATE_LABELS) as PromptPurpose[];
 const LONGEST_PART = 4000;
-/** Together with the content the prompt has to stay within what an image request takes. */
+/** Greatest length without the content. With the content, a prompt must still fit into an image request. */
 const LONGEST_PREFIX = 1800;
 
 export const defaultConfig = (): PromptConfig => ({
@@ -74,7 +74,7 @@ export const composePrompt = (
     .filter(Boolean)
     .join('\n\n');
 
-/** A clean copy of a configuration that was changed on the basis of `revision`; what can't be used is refused. */
+/** Returns a clean copy of a configuration, or refuses it. `revision` is the one that the change was based on. */
 export function validatePromptConfig(value: unknown, revision = 0): PromptConfig {
   const refuse = (message: string) => new Failure(message, { status: 400 });
   if (!isObject(value) || !STYLE_PRESETS.some(([id]) => id === value['style'])) throw refuse('请选择有效画风');
@@ -101,7 +101,7 @@ interface DraftAsset {
   name: string;
   description?: string;
   visual?: { appearance?: string[]; clothing?: string[]; details?: string[] };
-  /** A generation that has been paid for: its prompt stands. */
+  /** A generation that is already paid for, so its prompt must not change. */
   job?: unknown;
   workflowStyle?: StyleSnapshot;
   fullPromptOverride?: string;
@@ -125,7 +125,7 @@ export const captureStyle = (config: PromptConfig, revision: number, kind: Promp
   prefix: composePrompt(config, kind, ''),
 });
 
-/** Gives the draft's assets the project's present style where it applies to them. True when any of them changed. */
+/** Gives the draft's assets the project's current style where it applies to them. Returns true if any asset changed. */
 export function applyProjectStyle(draft: { assets: DraftAsset[] }, config: PromptConfig, revision: number): boolean {
   let changed = false;
   for (const asset of draft.assets) {

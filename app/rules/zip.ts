@@ -2,14 +2,14 @@ import { crc32, readBounded } from './bytes.ts';
 import { Failure } from './failure.ts';
 
 /**
- * ZIP packages. The writer stores its entries as they are and only refers to their data, so that a large package costs no
- * second copy. The reader takes packages from strangers: it believes the directory, checks every local header against it, and
- * repairs nothing.
+ * ZIP packages. The writer doesn't compress its entries and only refers to their data, so that a large package needs no second
+ * copy. The reader gets packages from strangers: it relies on the directory, checks every local header against it, and repairs
+ * nothing.
  */
 
 export const SIGNATURES = { local: 0x04034b50, central: 0x02014b50, end: 0x06054b50 } as const;
 const UTF8_NAMES = 0x0800;
-/** `unzip` takes names that were made on DOS for a DOS code page, whatever their flag says. Those of Unix need a file mode. */
+/** `unzip` ignores the UTF-8 flag of names made on DOS. So names beyond ASCII are marked as made on Unix, with a file mode. */
 const UNIX_VERSION = 0x0314;
 const PLAIN_FILE = 0o100644 * 0x10000;
 const SLICE = 4 * 1024 * 1024;
@@ -23,7 +23,7 @@ export interface ZipProgress {
 }
 
 interface ZipOptions {
-  /** Said when the entries are too many or too large for the format. */
+  /** The error text if the entries are too many or too large for the format. */
   tooLarge: string;
   /** Local time written into every entry; without it the field stays empty. */
   stamp?: Date;
@@ -68,7 +68,7 @@ export async function checksumOf(data: Blob, onSlice: (slice: Part) => void): Pr
     const part = new Uint8Array(await data.slice(at, at + SLICE).arrayBuffer());
     sum = crc32(part, sum);
     onSlice(part);
-    await turn(); // the page draws between two slices
+    await turn(); // lets the page redraw between two slices
   }
   return sum;
 }
@@ -79,13 +79,13 @@ interface ZipEntry {
 }
 
 interface ZipHeaders {
-  /** What stands before the entry's data. The entries follow one another without a gap. */
+  /** The header before an entry's data. Entries must follow one another without a gap. */
   entry(name: string, size: number, checksum: number): Part[];
-  /** What ends the package: its directory. */
+  /** The directory, which is the end of the package. */
   end(): Part[];
 }
 
-/** Everything of a package but its entries' data. */
+/** Makes all parts of a package except the data of its entries. */
 export function zipHeaders(stamp?: Date): ZipHeaders {
   const { time, date } = stamp ? dosDateTime(stamp) : { time: 0, date: 0 };
   const directory: Part[] = [];
@@ -132,15 +132,15 @@ export function zipHeaders(stamp?: Date): ZipHeaders {
   };
 }
 
-/** What an entry takes of the package: its data, and its name with what stands around it, twice. */
+/** The size of an entry in the package: its data, and its two headers with its name in each. */
 export const sizeInZip = (name: string, bytes: number): number => bytes + 76 + 2 * new TextEncoder().encode(name).length;
 
-/** The format counts entries with 16 bits and bytes with 32. `size` is what all entries take together. */
+/** The format counts entries with 16 bits and bytes with 32. `size` is the size of all entries together. */
 export function assertZipSize(count: number, size: number, tooLarge: string): void {
   if (count > 65_535 || size + 22 >= 0xffffffff) throw new Failure(tooLarge);
 }
 
-/** `bytes` are those of the entries' data. */
+/** `bytes` is the size of the entries' data. */
 export function assertZipFits(names: readonly string[], bytes: number, tooLarge: string): void {
   const size = names.reduce((sum, name) => sum + sizeInZip(name, 0), bytes);
   assertZipSize(names.length, size, tooLarge);
@@ -165,15 +165,15 @@ export async function writeZip(entries: readonly ZipEntry[], options: ZipOptions
 }
 
 interface ZipLimits {
-  /** Of the archive itself. */
+  /** Greatest size of the archive itself. */
   archive: number;
   entries: number;
-  /** Of one unpacked entry, and of all together. */
+  /** Greatest size of one unpacked entry, and of all together. */
   file: number;
   total: number;
 }
 
-/** What people may bring as a package. */
+/** Limits for packages that users import. */
 export const PACKAGE_LIMITS: ZipLimits = {
   archive: 33 * 1024 * 1024,
   entries: 1024,
@@ -198,21 +198,21 @@ export function packagePath(value: unknown): string {
   return value;
 }
 
-/** Paths that some system takes for the same file have the same folded form. */
+/** Paths that some systems treat as the same file have the same folded form. */
 export const foldPath = (path: string): string => path.normalize('NFC').toLowerCase();
 
-/** macOS packs a file of its own beside every file, under that file's name. */
+/** For every file that macOS packs, it adds one of its own with a similar name. */
 export const addedByMacOs = (path: string): boolean => /(?:^|\/)(?:__MACOSX\/|\._[^/]*$)/.test(path);
 
 async function inflate(data: Uint8Array, size: number): Promise<Uint8Array> {
   const unpacked = new Blob([data as Uint8Array<ArrayBuffer>]).stream().pipeThrough(new DecompressionStream('deflate-raw'));
   return readBounded(unpacked as ReadableStream<Uint8Array>, size, () => refused('ZIP 解压长度异常')).catch(error => {
-    // The inflater's own words for damaged data are not meant for a user.
+    // The error text of the decompressor isn't meant for users.
     throw error instanceof Failure ? error : refused('ZIP 文件校验失败');
   });
 }
 
-/** Where the record that ends the directory stands, or -1. */
+/** The position of the record that ends the directory, or -1. */
 export function findEnd(view: DataView): number {
   for (let at = view.byteLength - 22; at >= Math.max(0, view.byteLength - 65_557); at--)
     if (view.getUint32(at, true) === SIGNATURES.end && at + 22 + view.getUint16(at + 20, true) === view.byteLength) return at;
@@ -222,7 +222,7 @@ export function findEnd(view: DataView): number {
 const MADE_ON_UNIX = 3;
 
 function decodeName(data: Uint8Array, flags: number, system: number | undefined): string {
-  // The packers of macOS and Linux write UTF-8 without saying so.
+  // Programs on macOS and Linux write UTF-8 names without setting the flag for them.
   const encodings = flags & UTF8_NAMES ? ['utf-8'] : system === MADE_ON_UNIX ? ['utf-8', 'gb18030'] : ['gb18030'];
   for (const encoding of encodings) {
     try {

@@ -14,7 +14,7 @@ it.each([
   ['/folder/Picture.JPEG?x=1#y', true],
   ['/picture.png/', false],
   ['/image', false],
-])('looks at %s in place: %s', (path, picture) => {
+])('shows %s in the picture preview: %s', (path, picture) => {
   expect(isPicture(ORIGIN + path, ORIGIN)).toBe(picture);
   expect(isPicture(`https://elsewhere.test${path}`, ORIGIN)).toBe(false);
 });

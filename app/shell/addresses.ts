@@ -1,4 +1,4 @@
-/** What kind of thing an address is, for the window's guards. */
+/** Tells the window's guards what kind of address they have. */
 
 const parsed = (address: unknown): URL | null => (typeof address === 'string' ? URL.parse(address) : null);
 
@@ -14,8 +14,8 @@ const PICTURES =
   /^(?:\/api\/library\/assets\/[A-Za-z0-9_-]+\/content|\/api\/image-generation\/jobs\/[A-Za-z0-9_-]+\/images\/[0-3]|.*\.(?:png|jpe?g|webp|gif|avif|svg))$/is;
 
 /**
- * A picture that is looked at in place instead of opened. Addresses that ask for an attachment are files for the disk and
- * keep their way to the downloads.
+ * A picture that is shown in a preview instead of being opened. Addresses that ask for an attachment don't count: they are
+ * downloads.
  */
 export function isPicture(address: unknown, origin: string): boolean {
   const url = parsed(address);

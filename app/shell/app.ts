@@ -19,9 +19,9 @@ export interface AppOptions {
 }
 
 export interface ShellApp extends DesktopApp {
-  /** The window whose browser belongs to the application. */
+  /** Sets the program's window, which is closed when the program ends. */
   adopt(window: MainWindow): void;
-  /** The last thing before a new start or the end: from now on another instance may take this one's place. */
+  /** `work` runs last, right before a restart or the end. After it, another instance may start. */
   atEnd(work: () => void): void;
   watchBrowser(browser: Browser): void;
 }
@@ -58,7 +58,7 @@ export function createApp({ name, version, packaged, resources, userData }: AppO
     folder: key => folders[key],
     quit() {
       quitting ??= Promise.allSettled(holds.splice(0).map(hold => hold())).then(() => {
-        // Nobody waits for the end itself: it takes this process with it.
+        // Don't wait for `end`: it ends this process.
         end();
       });
       return quitting;
@@ -81,7 +81,7 @@ export function createApp({ name, version, packaged, resources, userData }: AppO
     watchBrowser(next) {
       browser = next;
       let known = 0;
-      // The browser starts its graphics process anew without a word; only its number changes.
+      // When the browser restarts its graphics process, it sends no event. Only the process id changes.
       const look = setInterval(async () => {
         const id = (await processes()).find(({ type }) => type === 'GPU')?.id ?? 0;
         if (known && id !== known) signals.emit('gpu', { reason: 'unknown', exitCode: 0 });

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 
-/** How each system keeps a computer from falling asleep for as long as a program runs; the display may go dark. */
+/** The system's command that keeps the computer awake while this program runs. The display may still turn off. */
 function command(reason: string): [string, string[]] | null {
   switch (process.platform) {
     case 'darwin':
@@ -24,7 +24,7 @@ function command(reason: string): [string, string[]] | null {
   }
 }
 
-/** Work goes on while nobody touches the computer. Where the system offers nothing, nothing happens. */
+/** Keeps the computer awake so that work goes on. Does nothing on systems without a command for it. */
 export function keepAwake(reason: string): () => void {
   const wanted = command(reason);
   if (!wanted) return () => {};

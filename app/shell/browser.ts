@@ -4,7 +4,7 @@ import { delimiter, dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { Protocol } from './protocol.ts';
 
-/** Where the installed browsers are found; our profile is always a folder of our own. */
+/** The places where browsers are installed. Only the program is used, never the user's own profile. */
 function candidates(): string[] {
   const { env, platform } = process;
   const below = (roots: (string | undefined)[], ...names: string[]) =>
@@ -42,7 +42,7 @@ export function refuseOldBrowser(product: string): void {
   throw new Error(`浏览器版本 ${version} 太旧，请将 Chrome、Edge 或 Chromium 更新到 ${OLDEST_BROWSER} 或更新版本后重新打开。`);
 }
 
-/** What the pages may do is settled before the browser starts: it keeps these values and asks nobody. */
+/** Sets what the pages may do before the browser starts. It keeps these values, and never asks the user. */
 export function writePreferences(profile: string, origin: string): void {
   const file = join(profile, 'Default/Preferences');
   const refused = [
@@ -68,7 +68,7 @@ export function writePreferences(profile: string, origin: string): void {
   writeFileSync(file, JSON.stringify(merge(kept, ours)), { mode: 0o600 });
 }
 
-/** Empty at the first start of a profile, and where the file is damaged. */
+/** Empty at the first start of a profile, or if the file is damaged. */
 export function readProfileFile(file: string): object {
   try {
     const content: unknown = JSON.parse(readFileSync(file, 'utf8'));
@@ -112,10 +112,10 @@ export interface Browser {
 export function startBrowser(options: BrowserOptions, extra: string[], env: NodeJS.ProcessEnv = {}): Browser {
   const child = spawn(options.path, [...switches(options), ...extra], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-    // A group of its own: a stuck browser is ended with all its processes, and Ctrl+C in a terminal reaches us alone.
+    // A process group of its own: a stuck browser can be ended with all its processes, and Ctrl+C reaches only this program.
     detached: process.platform !== 'win32',
-    // On Linux the window has the desktop theme's ground until its first picture is there: a white flash before a dark page.
-    // There the browser takes its language from here; elsewhere from its switch.
+    // On Linux the window shows the background of the desktop theme until the page is drawn: with a light theme it would flash
+    // white. `LANGUAGE` sets the browser's language on Linux; on other systems `--lang` does.
     env: { ...process.env, GTK_THEME: 'Adwaita:dark', LANGUAGE: 'zh_CN:zh', ...env },
   });
   const ended = new Promise<Awaited<Browser['ended']>>(resolve => {
@@ -134,7 +134,8 @@ export function killBrowser({ process: child }: Browser): void {
 
 const UNWANTED = [
   'AutofillServerCommunication',
-  // The window has no address bar, and all its pages share one process: no further process has to be kept ready for either.
+  // These keep more processes ready, for the address bar and for new pages. The window has no address bar, and all its pages
+  // share one process.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
   'PreloadTopChromeWebUI',
@@ -151,7 +152,7 @@ function switches(options: BrowserOptions): string[] {
     `--proxy-server=http://127.0.0.1:${options.proxyPort}`,
     '--proxy-bypass-list=<-loopback>',
     `--ignore-certificate-errors-spki-list=${options.fingerprint}`,
-    // Without it a warning about the switch above stands over the page.
+    // Without this, a warning about the switch above covers part of the page.
     '--test-type',
     '--lang=zh-CN',
     '--no-first-run',
@@ -166,9 +167,9 @@ function switches(options: BrowserOptions): string[] {
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
-    // Without it the key-value store reaches the disk up to minutes later, and a power cut takes batches and request ids along.
+    // Without this, `localStorage` reaches the disk up to minutes later, and a power cut loses batches and request ids.
     '--enable-aggressive-domstorage-flushing',
-    // The browser's own requests end here: the window speaks with this program only.
+    // These stop the browser's own requests: it must talk to this program only.
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-sync',

@@ -1,8 +1,8 @@
 import { createHash, generateKeyPairSync, randomBytes, sign } from 'node:crypto';
 
 /**
- * The window's TLS ends in this process, with a key that is made at each start and never leaves the memory. The browser is
- * told the key's hash on its command line and trusts no other, so the certificate needs just enough form to be read.
+ * This process answers the window's https requests itself, with a key that is made at each start and never stored. The browser
+ * gets the key's hash on its command line and trusts only this key, so the certificate needs only what makes it readable.
  */
 
 /** One DER element: tag, length, content. */

@@ -10,7 +10,7 @@ const complete = (box: MessageBox): Box => {
 };
 const textOf = ({ message, detail }: Box) => (detail ? `${message}\n\n${detail}` : message);
 
-/** What a chooser printed; nothing when it was closed. */
+/** The path that a file chooser printed; empty when the user closed it. */
 const path = ({ code, output }: Ended): string => (code === 0 ? output.replace(/\r?\n$/, '') : '');
 
 const zenity: NativeDialogs = {
@@ -74,7 +74,7 @@ const kdialog: NativeDialogs = {
       await runProgram('kdialog', [...title, kind, textOf(box)]);
       return 0;
     }
-    // Three answers at most: the default one, another, and the one that closing stands for.
+    // kdialog has three buttons at most: the default one, another one, and the one that closing the dialog stands for.
     const order = box.buttons.map((_label, index) => index).filter(index => index !== box.cancelId);
     const labels = ['--yes-label', box.buttons[order[0] ?? 0] ?? '', '--no-label', box.buttons[order[1] ?? box.cancelId] ?? ''];
     const more = order.length > 1 ? ['--cancel-label', box.buttons[box.cancelId] ?? ''] : [];
@@ -111,7 +111,7 @@ const kdialog: NativeDialogs = {
     ),
 };
 
-/** PowerShell is started with its console hidden, and Windows hides its first window too: that is one which nobody sees. */
+/** PowerShell starts with a hidden console, and then Windows hides the first window, too. So the first window is an empty one. */
 const FORMS = `Add-Type -AssemblyName System.Windows.Forms, System.Drawing; [Windows.Forms.Application]::EnableVisualStyles();
   $first = New-Object Windows.Forms.Form -Property @{Opacity = 0}; $first.Show(); $first.Hide();`;
 /** Choosers open behind other windows unless a topmost one owns them. */
@@ -156,7 +156,7 @@ const windows: NativeDialogs = {
     ),
 };
 
-/** Closing a macOS dialog is an error of its script. */
+/** When the user closes a macOS dialog, its script fails with an error. */
 const APP = 'const app = Application.currentApplication(); app.includeStandardAdditions = true; app.activate();';
 const PLACE = 'const at = data.startIn ? { defaultLocation: Path(data.startIn) } : {};';
 const macOs: NativeDialogs = {

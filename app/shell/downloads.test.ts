@@ -31,7 +31,7 @@ const failing = (first: string) => {
   });
 };
 
-it('asks again when nobody read while the folder was chosen, but never joins two replies', async () => {
+it('sends the request again when the connection ended before anything was read, but never joins two replies', async () => {
   const whole = () => new Response('whole file');
   const late = createDownload({ urlChain: [url], reply: new Response(failing('')), again: async () => whole() });
   const path = target();
@@ -43,7 +43,7 @@ it('asks again when nobody read while the folder was chosen, but never joins two
   expect(cut.receivedBytes).toBe(4);
 });
 
-it('counts a reply that ends early, an error page and a cancelled file as what they are', async () => {
+it('reports early ends and error pages as interrupted, and a cancelled file as cancelled', async () => {
   const short = new Response('abc', { headers: { 'Content-Length': '10' } });
   expect(await createDownload({ urlChain: [url], reply: short }).save(target())).toBe('interrupted');
   const refused = new Response('not found', { status: 404 });
@@ -61,7 +61,7 @@ it('counts a reply that ends early, an error page and a cancelled file as what t
   expect(await opening).toBe('cancelled');
 });
 
-it('keeps nothing of a file that its page gave up', async () => {
+it('leaves an empty file when the page stops making it', async () => {
   const page = new AbortController();
   const body = new ReadableStream<Uint8Array>({ pull: async controller => controller.enqueue(new Uint8Array(10)) });
   const path = target();

@@ -13,7 +13,7 @@ export function attachmentName(header: string): string {
   }
   const match = /;\s*filename\s*=\s*(?:"((?:\\.|[^"\\])*)"|([^;]+))/i.exec(header);
   const plain = match?.[1]?.replace(/\\(.)/g, '$1') ?? match?.[2]?.trim() ?? '';
-  // Header values arrive one byte a character; many servers send UTF-8 all the same.
+  // Header values hold one byte in each character, but many servers send UTF-8.
   const bytes = Buffer.from(plain, 'latin1');
   const text = bytes.toString('utf8');
   return text.includes('\uFFFD') ? plain : text;
@@ -28,7 +28,7 @@ const fileOf = (address: string): string => {
   }
 };
 
-/** The file before the mark that a page puts at its end. Without the mark it is not whole: the page is `gone`. */
+/** Removes the mark that a page puts at the end of a file. Without the mark the file is incomplete: calls `gone` and fails. */
 export function untilMark(mark: string, gone: () => void): TransformStream<Uint8Array, Uint8Array> {
   const end = Buffer.from(mark);
   let held = Buffer.alloc(0);
@@ -51,9 +51,9 @@ export interface DownloadSource {
   /** What the link itself calls the file. */
   name?: string;
   reply: Response;
-  /** Makes the request anew; only for requests that may be repeated. */
+  /** Sends the request again; only for requests that may be repeated. */
   again?: () => Promise<Response>;
-  /** Of a page that makes the file meanwhile and may give it up. Half of such a file is of no use: it leaves an empty one. */
+  /** Aborts when the page that is still making the file gives it up. The written part is useless then, so the file is emptied. */
   maker?: AbortSignal;
 }
 
@@ -66,7 +66,7 @@ export function createDownload({ urlChain, name, reply: first, again, maker }: D
   const totalBytes = () => (reply.headers.has('content-encoding') ? 0 : Number(reply.headers.get('content-length')) || 0);
 
   const write = async (path: string): Promise<void> => {
-    // The name was reserved as an empty file, which must be the one that is filled.
+    // An empty file reserved the name: write into that one.
     const file = await open(path, 'r+').catch(() => open(path, 'wx'));
     const reader = reply.body?.getReader();
     const leave = () => void reader?.cancel().catch(() => {});
@@ -113,12 +113,12 @@ export function createDownload({ urlChain, name, reply: first, again, maker }: D
       began = true;
       try {
         if (cancelled) return 'cancelled';
-        // The page of an error is not the file.
+        // An error page is not the file.
         if (!reply.ok) return 'interrupted';
         try {
           await write(path);
         } catch (error) {
-          // While the user chose a folder, the road may have given up on a reader that took nothing.
+          // While the user chose a folder and nothing was read, the connection may have timed out.
           if (cancelled || receivedBytes || !again) throw error;
           reply = await again();
           if (!reply.ok) throw error;

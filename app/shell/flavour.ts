@@ -1,25 +1,25 @@
 import { type Flavour, FLAVOURS } from '../rules/brand.ts';
 
-/** What kind of build this is, and what only builds that no user gets may be told from outside. */
+/** What kind of build this is, and its settings from outside. */
 export interface Start {
   flavour: Flavour;
+  /** Set when packages are built. They ignore all settings for tests and previews. */
   packaged: boolean;
-  /** Set by the build for packages; all test and preview switches are deaf there. */
   userData: string;
   headless: boolean;
   debugging: boolean;
-  /** A simulated cloud in place of the network: its state folder, or the loopback address of one that runs elsewhere. */
+  /** A simulated cloud instead of the network: its state folder, or the loopback address of one in another process. */
   cloud: string;
-  /** The simulated cloud that runs elsewhere has sample works. */
+  /** The simulated cloud in the other process has sample works. */
   sampleWorks: boolean;
   /** Another cloud origin than the configured one. */
   origin: string;
   mediaRoot: string;
   /** Gives the demo a media library. */
   localFirstDemo: boolean;
-  /** Whose installers may replace this program. Nobody's where it runs from its sources, unless a test names a system. */
+  /** The system whose installers can update this program. Empty when it runs from its sources, unless a test names a system. */
   system: { platform: string; arch: string };
-  /** The key for updates in place of the build's own. */
+  /** Replaces the build's own key for updates. */
   updateKey: string;
 }
 
@@ -48,7 +48,7 @@ export function readStart(args: readonly string[], env: NodeJS.ProcessEnv): Star
   };
 }
 
-/** An HTTPS origin as browsers write it, and nothing more: everything that is trusted is compared with this text. */
+/** Accepts an HTTPS origin only as browsers write it, because trusted addresses are recognised by comparing with this text. */
 export function checkOrigin(value: unknown): string {
   if (typeof value !== 'string' || !value.startsWith('https://') || URL.parse(value)?.origin !== value) {
     throw new Error('云端配置必须是 HTTPS origin');

@@ -19,7 +19,7 @@ it.each([
   expect(registryPath(EXPORTED, name, { H: 'C:\\资料' })).toBe(path);
 });
 
-it.skipIf(process.platform === 'win32')('names a desktop on another disk by its own place', () => {
+it.skipIf(process.platform === 'win32')('gives the real path of a desktop folder that is a link', () => {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'folders-')));
   for (const name of ['home', 'disk']) mkdirSync(join(folder, name));
   symlinkSync(join(folder, 'disk'), join(folder, 'home/Desktop'));

@@ -19,7 +19,7 @@ function exportedFolders(): string {
   }
 }
 
-/** A value of an exported key: a quoted text, or the bytes of one that may name variables, over several lines. */
+/** Reads a value of an exported key: a quoted text, or the bytes of a text with variables, spread over several lines. */
 export function registryPath(exported: string, name: string, env = process.env): string | undefined {
   const lines = exported.replace(/\\\r?\n\s*/g, '').split(/\r?\n/);
   const value = lines.find(line => line.startsWith(`"${name}"=`))?.slice(name.length + 3);
@@ -57,12 +57,12 @@ function userFolders(home: string): UserFolders {
       return pick({ desktop: value('DESKTOP'), documents: value('DOCUMENTS'), downloads: value('DOWNLOAD') });
     }
   } catch {
-    // The system doesn't say: the usual places hold.
+    // Without an answer from the system, use the usual places.
   }
   return usual;
 }
 
-/** Many of these are reached through a link, say to a larger disk, and the media library takes none on the way to its files. */
+/** These folders are often links, for example to a larger disk, but the media library refuses paths that contain a link. */
 export function withoutLinks(folder: string): string {
   try {
     return realpathSync(folder);
@@ -77,7 +77,7 @@ function appData(home: string): string {
   return process.env['XDG_CONFIG_HOME'] || join(home, '.config');
 }
 
-/** `userData` is given, or a folder of the application's name in the platform's application-data folder. */
+/** Without `userData`, that folder has the application's name and lies in the platform's application-data folder. */
 export function findFolders(name: string, resources: string, userData = ''): Readonly<Record<Folder, string>> {
   const home = withoutLinks(homedir());
   const data = appData(home);

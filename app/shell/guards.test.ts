@@ -91,8 +91,8 @@ it('lets the page ask, and asks again after "继续创作"', async () => {
 it.each<[string, (test: ReturnType<typeof setUp>) => void]>([
   ['hangs', ({ state }) => void (state.responsive = false)],
   ['does not open its dialog in time', () => {}],
-  ['showed its dialog earlier and is silent now', ({ leaving }) => void (leaving.closing = true)],
-])('asks with a box of the system when the page %s', async (_how, prepare) => {
+  ['showed its dialog earlier and no longer answers', ({ leaving }) => void (leaving.closing = true)],
+])('asks with a system dialog when the page %s', async (_how, prepare) => {
   const test = setUp(EXIT);
   prepare(test);
   test.events.emit('close-request');
@@ -103,7 +103,7 @@ it.each<[string, (test: ReturnType<typeof setUp>) => void]>([
   expect(test.quit).toHaveBeenCalledOnce();
 });
 
-it('takes the answer of a dialog that the page shows only after the box of the system was answered', async () => {
+it("accepts the page's answer even if its dialog came after the system dialog was answered", async () => {
   const { events, respond, quit } = setUp(CONTINUE_WORK);
   events.emit('close-request');
   await vi.advanceTimersByTimeAsync(3100);
@@ -113,7 +113,7 @@ it('takes the answer of a dialog that the page shows only after the box of the s
   expect(quit).toHaveBeenCalledOnce();
 });
 
-it('opens the window again when it was lost and work goes on, and ends where nothing can ask', async () => {
+it('opens a lost window again if the user wants to continue, and quits if no dialog can be shown', async () => {
   const going = setUp(CONTINUE_WORK);
   going.state.url = `${ORIGIN}/image`;
   going.events.emit('lost');
@@ -140,7 +140,7 @@ it.each([`${ORIGIN}/api/user/tasks/t/content`, 'chrome-error://chromewebdata/'])
 it.each([
   [0, 0],
   [1, 1],
-])('a page that hangs for long is reported, not taken for a wish to leave; button %i quits %i times', async (pressed, quits) => {
+])('tells the user that a page hangs; button %i quits %i times', async (pressed, quits) => {
   const { events, asked, quit } = setUp(pressed);
   events.emit('stuck');
   await vi.advanceTimersByTimeAsync(1);
@@ -148,7 +148,7 @@ it.each([
   expect(quit).toHaveBeenCalledTimes(quits);
 });
 
-it('stops loading a page that ends again and again', () => {
+it('stops reloading a page that keeps crashing', () => {
   const { events, load } = setUp(EXIT);
   for (let crash = 0; crash < 6; crash++) events.emit('gone', { reason: 'crashed', exitCode: 5 });
   expect(load).toHaveBeenCalledTimes(3);

@@ -25,12 +25,12 @@ interface GuardOptions {
 type ExitAnswer = 'continue' | 'minimize' | 'exit';
 const isExitAnswer = (value: unknown): value is ExitAnswer => value === 'continue' || value === 'minimize' || value === 'exit';
 
-/** A page that ends again and again isn't loaded for ever. */
+/** Limits how often a crashed page is loaded again. */
 const RECOVERIES = { count: 3, withinMs: 60_000 };
 
 /**
- * Keeps the window on the workspace: judges every navigation that a page starts, takes the window's keys, and lets nobody
- * close it unasked. Returns what a close request does; the menu's own quit entries call it too.
+ * Keeps the window on the workspace: checks every navigation that a page starts, handles the window's keys, and asks the user
+ * before the window closes. Returns the handler of close requests, which the menu's quit entries call, too.
  */
 export function installGuards(options: GuardOptions): () => void {
   const { window, origin, leaving, channels, dialogs, loadWorkspace, openExternal } = options;
@@ -52,7 +52,7 @@ export function installGuards(options: GuardOptions): () => void {
   };
 
   let askingNatively: Promise<ExitAnswer> | null = null;
-  /** The same question as a box of the system, for a page that can't ask. */
+  /** Asks the same question with a system dialog, for a page that can't ask. */
   const askNatively = (): Promise<ExitAnswer> => {
     const answers: ExitAnswer[] = ['continue', 'minimize', 'exit'];
     askingNatively ??= dialogs
@@ -65,7 +65,7 @@ export function installGuards(options: GuardOptions): () => void {
         defaultId: 0,
         cancelId: 0,
       })
-      // Where nothing can ask, nothing may hold the window either.
+      // If no dialog can be shown, exit: otherwise the window could never be closed.
       .then(
         index => answers[index] ?? 'continue',
         (): ExitAnswer => 'exit',
@@ -76,7 +76,7 @@ export function installGuards(options: GuardOptions): () => void {
     return askingNatively;
   };
 
-  /** Whoever finds the box open already leaves the answer to the one who opened it. */
+  /** If the system dialog is open already, the call that opened it handles the answer. */
   const native = () => {
     if (!askingNatively) askNatively().then(respond);
   };
@@ -85,14 +85,14 @@ export function installGuards(options: GuardOptions): () => void {
   const requestClose = () => {
     if (leaving.exiting) return;
     if (window.isResponsive() && !onWorkspace()) {
-      // A picture or an error page has no exit dialog, and nobody means to leave the program from there.
+      // A picture or an error page has no exit dialog. The user wants to leave that page, not the program.
       leaving.closing = false;
       loadWorkspace(`${origin}/`);
       return;
     }
     leaving.closing = true;
     if (!window.isResponsive()) return native();
-    // Pushed also when the dialog is open: only a page that still answers may be left to ask.
+    // Send this even if the page's dialog is open: if the page no longer answers, the system dialog asks.
     channels.push('desktop:exit-request');
     clearTimeout(confirmation);
     confirmation = setTimeout(native, options.confirmMs ?? 3000);
@@ -102,7 +102,7 @@ export function installGuards(options: GuardOptions): () => void {
     if (isExitAnswer(answer) && leaving.closing) respond(answer);
   });
 
-  // Nobody can see the close button being pressed over a page that hangs. Its user is told what is wrong, and given a way out.
+  // While a page hangs, a click on the close button goes unnoticed. So tell the user what is wrong, and offer to exit.
   let toldOfHang = false;
   window.on('stuck', async () => {
     if (leaving.exiting || toldOfHang) return;
@@ -114,7 +114,7 @@ export function installGuards(options: GuardOptions): () => void {
     if (pressed === 1) respond('exit');
   });
 
-  // The page's process was gone, so the browser closed the window without the guard.
+  // The page's process had crashed, so the browser closed the window without asking.
   window.on('lost', async () => {
     clearTimeout(confirmation);
     if (leaving.exiting) return;
@@ -135,7 +135,7 @@ export function installGuards(options: GuardOptions): () => void {
   window.on('gone', () => {
     const now = Date.now();
     crashes = [...crashes.filter(at => now - at < RECOVERIES.withinMs), now];
-    // The host restores its pages from what it stored.
+    // The workspace host reopens its pages from its stored state.
     if (crashes.length <= RECOVERIES.count) loadWorkspace(isTrusted(window.url(), origin) ? window.url() : `${origin}/`);
   });
 
@@ -176,7 +176,7 @@ export function installGuards(options: GuardOptions): () => void {
     else if (message.type === 'download') options.download(message.url, message.name).catch(() => {});
     else if (message.type === 'exit-shown' && trusted) {
       clearTimeout(confirmation);
-      // It may come so late that a box of the system was answered before; now this dialog's answer counts.
+      // The page's dialog may appear after the system dialog was answered. Now the page's dialog counts.
       leaving.closing = true;
     }
   });

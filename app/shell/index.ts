@@ -15,11 +15,11 @@ interface ShellOptions {
 export interface Shell {
   session: WindowSession;
   window: MainWindow;
-  /** The window stands, still empty. */
+  /** Resolves when the window is open. It is still empty then. */
   opened: Promise<void>;
 }
 
-/** Gives the coming window of a launched browser, together with the road on which its requests come. */
+/** Prepares the window of a browser that has been launched, and the session that answers its requests. */
 export async function openShell(launch: Launch, { title, settings, mayUnload }: ShellOptions): Promise<Shell> {
   const { app, origin, profile } = launch;
   const resources = app.folder('resources');
@@ -50,7 +50,7 @@ export async function openShell(launch: Launch, { title, settings, mayUnload }: 
   });
   app.adopt(window);
   const opened = window.open().then(() => remembered);
-  // Whoever waits for it hears of a failure, however late that is.
+  // A failure must not count as unhandled. Those who wait for `opened` still get it, however late.
   opened.catch(() => {});
   return { session, window, opened };
 }

@@ -19,7 +19,7 @@ it('gives way to an instance that stays, and waits for one that leaves', async (
   expect(await takeInstance(places, () => true)).toBeNull();
   expect(calls).toBe(1);
 
-  // Its end closes the line; until then the newcomer neither starts nor goes away.
+  // The second start waits until the first instance has ended.
   stays = false;
   const next = takeInstance(places, () => true);
   await expect.poll(() => calls).toBe(2);
@@ -27,7 +27,7 @@ it('gives way to an instance that stays, and waits for one that leaves', async (
   first?.release();
 });
 
-it.runIf(process.platform === 'linux')('keeps the socket of a deep folder out of the shared temporary one', async () => {
+it.runIf(process.platform === 'linux')('keeps the socket of a deep folder out of the shared temporary folder', async () => {
   const places = { userData: join(folders().userData, 'deep'.repeat(30)), temp: folders().userData };
   const first = await takeInstance(places, () => true);
   expect([readdirSync(places.userData), readdirSync(places.temp)]).toEqual([['instance.sock'], []]);
@@ -36,7 +36,7 @@ it.runIf(process.platform === 'linux')('keeps the socket of a deep folder out of
 });
 
 // A named pipe ends with its process.
-it.skipIf(process.platform === 'win32')('takes the place that a killed instance left behind', async () => {
+it.skipIf(process.platform === 'win32')('replaces the socket that a killed instance left behind', async () => {
   const places = folders();
   const file = join(places.userData, 'instance.sock');
   const server = createServer().listen(file);

@@ -6,13 +6,13 @@ import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 
 /**
- * Socket paths have a length limit of about a hundred bytes. On Linux, where all users share the temporary folder and could take
- * the name first, a deep folder is reached through a handle that stays open; on macOS each user has a temporary folder of his own.
+ * Socket paths can't be longer than about a hundred bytes. On Linux, a deep folder is reached through an open handle: all users
+ * share the temporary folder, and another user could take the name first. On macOS each user has their own temporary folder.
  */
 function addressOf(userData: string, temp: string): string {
   const nameOf = (...facts: unknown[]) => createHash('sha256').update(facts.join()).digest('hex').slice(0, 24);
   if (process.platform === 'win32') {
-    // All users share the pipes too. Only this one can see when the folder was made, so nobody else can work the name out.
+    // All users share the pipes, too. Only this user can see when the folder was made, so no other user can guess the name.
     const { ino, birthtimeNs } = statSync(userData, { bigint: true });
     return `\\\\.\\pipe\\davedu-${nameOf(userData, ino, birthtimeNs)}`;
   }
@@ -23,8 +23,9 @@ function addressOf(userData: string, temp: string): string {
 }
 
 /**
- * True when another instance is there and stays. Whoever holds the socket lives, even when it is too busy to answer; only an
- * address that refuses was left behind. An instance that is about to end keeps the line open for as long as it takes.
+ * Tells a running instance about this start. True when that instance stays. If it is ending, the connection stays open until it
+ * has ended, and the result is false. There is no time limit, because a busy instance answers late. An address that refuses the
+ * connection was left behind by a killed process.
  */
 function tell(address: string): Promise<boolean> {
   return new Promise(resolve => {
@@ -43,8 +44,8 @@ interface InstanceLock {
 }
 
 /**
- * One program for each user-data folder. Resolves with null when another instance holds the place; it has then heard of this
- * start. Must come before the browser: a second one on the same profile would only hand over to the first.
+ * Allows one instance for each user-data folder. Null when another one is running, which then knows about this start. Call it
+ * before the browser starts: a second browser with the same profile would only pass its window on to the first one.
  */
 export async function takeInstance(
   folders: { userData: string; temp: string },

@@ -1,6 +1,6 @@
 /**
- * The browser takes longer to start than everything else together, so it starts first. What this file imports runs before it, and
- * the user waits for every millisecond of that: all other code comes in while the browser is busy.
+ * The browser takes longer to start than everything else together, so it starts first. Whatever this file imports delays the
+ * browser, so it imports as little as possible. All other code is loaded while the browser starts.
  */
 import { join } from 'node:path';
 import type { ShellApp } from './app.ts';

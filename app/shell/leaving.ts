@@ -1,8 +1,8 @@
 /**
- * Who may leave, and who has been asked: the flags that closing, refreshing and restarting share.
+ * The flags that closing, refreshing and restarting share.
  */
 export interface Leaving {
-  /** An end is authorised: the window closes, and pages can't hold it. */
+  /** The program may end: the window closes, and pages can't prevent it. */
   exiting: boolean;
   /** The exit question is open. */
   closing: boolean;

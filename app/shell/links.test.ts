@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { watchLinks } from './links.ts';
 
-it.each(['Davedu.lnk', 'Davedu (1).lnk'])("on Windows the browser's link %s goes, and the installer's stays", async name => {
+it.each(['Davedu.lnk', 'Davedu (1).lnk'])("on Windows, removes the browser's link %s and keeps the installer's", async name => {
   vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
   const desktop = mkdtempSync(join(tmpdir(), 'links-'));
   vi.stubEnv('APPDATA', desktop);

@@ -6,7 +6,10 @@ const BROWSER_FOLDERS = ['Chrome Apps', 'Edge Apps'];
 
 const contentOf = (file: string): Promise<Buffer | null> => readFile(file).catch(() => null);
 
-/** Call it before the page is installed, and what it returns afterwards. An installer's links have the same name, and stay. */
+/**
+ * Call it before the page is installed, and the function that it returns afterwards: that removes the browser's links. The
+ * links of an installer have the same name and are kept.
+ */
 export async function watchLinks(title: string, desktop: string, appId: string): Promise<() => Promise<unknown>> {
   const { APPDATA, HOME } = process.env;
   if (process.platform === 'darwin' && HOME) {
@@ -17,7 +20,7 @@ export async function watchLinks(title: string, desktop: string, appId: string):
 
   const programs = join(APPDATA, 'Microsoft/Windows/Start Menu/Programs');
   const folders = [desktop, programs, ...BROWSER_FOLDERS.map(folder => join(programs, folder))];
-  // Where the name is taken, the browser either numbers its link or writes over the other.
+  // If the name is taken, the browser adds a number to its link or replaces the other link.
   const links = folders.flatMap(folder => [`${title}.lnk`, `${title} (1).lnk`].map(name => join(folder, name)));
   const before = await Promise.all(links.map(contentOf));
   const opensPage = (content: Buffer | null | undefined) => content?.includes(Buffer.from(`--app-id=${appId}`, 'utf16le'));

@@ -46,7 +46,7 @@ export function createQuestions({ getWindow, origin, leaving, dialogs, operation
       })) === 1;
     if (!window.isResponsive()) return natively();
     return new Promise((resolve, reject) => {
-      // The page may stop answering while the question stands in it.
+      // The page may stop answering while it shows the question.
       const stops = (['unresponsive', 'gone'] as const).map(event => window.on(event, () => resolve(natively())));
       ask(window, { variant: 'refresh', title, description, note, cancelText: cancel, confirmText: accept })
         .then(resolve, reject)
@@ -66,7 +66,7 @@ export function createQuestions({ getWindow, origin, leaving, dialogs, operation
         leaving.refreshApproved = true;
         await window.reload();
       } catch {
-        // The page went away while it asked: that is no yes.
+        // The page was closed while it asked. That doesn't count as a yes.
       } finally {
         refreshPending = false;
       }
@@ -92,7 +92,7 @@ export function createQuestions({ getWindow, origin, leaving, dialogs, operation
         });
         if (accepted && current() === window) await operations.openExternal(address);
       } catch {
-        // As above: no clear yes, nothing opens.
+        // As above: without a clear yes, nothing opens.
       } finally {
         externalPending = false;
       }
@@ -222,7 +222,7 @@ const drawn = (items: MenuItem[]): MenuEntry[] =>
     ...(submenu && { submenu: drawn(submenu) }),
   }));
 
-/** Returns what opens the menu over the window. */
+/** Returns a function that opens the menu over the window. */
 export function installMenu(options: MenuOptions): () => void {
   const items = template(options);
   const popUp = () => options.channels.push('desktop:menu', drawn(items));

@@ -13,10 +13,10 @@ export type FromPage =
   | { type: 'navigate'; url: string; main: boolean; reload: boolean }
   /** A page wanted a new window; none opens. */
   | { type: 'open'; url: string }
-  /** A link with a file behind it. */
+  /** A click on a link to a file. */
   | { type: 'download'; url: string; name: string }
   | { type: 'key'; action: KeyAction }
-  /** The exit dialog stands on the page. */
+  /** The page shows its exit dialog. */
   | { type: 'exit-shown' }
   | { type: 'resized' }
   /** The window went out of sight, or is back. */
@@ -44,7 +44,7 @@ export interface PageSettings {
   localLibrary: boolean;
   development: boolean;
   demo: boolean;
-  /** The host page may ask about updates of the pages. A development build gets none, and tells its user so. */
+  /** The host page may ask about updates of the pages. False in development builds, which get none and tell the user so. */
   pageUpdates: boolean;
   /** The cloud is simulated and brings a sample production, whose part in the browser the host page fetches. */
   samples: boolean;
@@ -65,7 +65,7 @@ export const PRIVATE_PATHS = {
   bytes: '/desktop/bytes',
 } as const;
 
-/** Stands in a call's arguments where the bytes were that went ahead to `privatePaths.bytes`. */
+/** Replaces bytes in a call's arguments. The bytes themselves were sent ahead to `PRIVATE_PATHS.bytes`. */
 export interface SentAhead {
   $bytes: string;
 }

@@ -1,23 +1,23 @@
 import type { Browser } from './browser.ts';
 import type { Page } from './page.ts';
 
-/** Nothing tells that a minimised window is back. */
+/** The browser sends no event when a minimised window is restored, so ask for the window's state. */
 const ASK_EVERY_MS = 1000;
 
 export interface MinimisedWatch {
   /** The page has gone out of sight, or is back. */
   hidden(value: boolean): void;
-  /** The program is about to minimise the window itself: its pages then don't go out of sight at all. */
+  /** Call it when the program itself minimises the window: its pages are then never reported as hidden. */
   expect(): void;
 }
 
-/** Work that nobody watches goes on in a minimised window: until it is back, its pages count as visible and are painted. */
+/** Keeps work going in a minimised window: until it is restored, the browser treats its pages as visible and paints them. */
 export function watchMinimised({ protocol, ended }: Browser, page: Page, tell: (minimised: boolean) => void): MinimisedWatch {
   let isHidden = false;
   let isMinimised = false;
   let asking: ReturnType<typeof setInterval> | undefined;
 
-  // No answer is waited for: a page that hangs gives none, and its window must still go.
+  // Don't wait for an answer: a page that hangs gives none, and its window must be minimised all the same.
   const set = (value: boolean) => {
     if (value === isMinimised) return;
     isMinimised = value;

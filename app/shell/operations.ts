@@ -7,14 +7,14 @@ import { type Ended, runProgram } from './programs.ts';
 import { trash } from './trash.ts';
 import type { ShellOperations } from './types.ts';
 
-/** Some desktops keep the opener running for as long as what it opened. */
+/** On some desktops the command for opening runs for as long as the opened program. Don't wait for it longer than this. */
 const OPENED_MS = 4000;
 const soon = (work: Promise<Ended>): Promise<Ended> =>
   Promise.race([work, pause(OPENED_MS, { code: 0, output: '' }, { ref: false })]);
 
 const quoted = (path: string) => `"${path}"`; // Windows paths can't hold a quote
 
-/** With the system's own program for it. */
+/** Opens a file, a folder or an address with the system's own command. */
 function open(target: string): Promise<Ended> {
   if (process.platform === 'darwin') return soon(runProgram('/usr/bin/open', [target]));
   // The Explorer's exit code means nothing.
@@ -57,7 +57,7 @@ export const shellOperations: ShellOperations = {
         '--method',
         `${name}.ShowItems`,
       ];
-      // Not every file manager can mark a file; the folder alone is still what was asked for.
+      // Not every file manager can select a file. Then open only its folder.
       const { code } = await soon(runProgram('gdbus', [...call, `['${uri}']`, ''])).catch(() => ({ code: 1 }));
       if (code !== 0) await open(dirname(target));
     }

@@ -17,13 +17,13 @@ export class LoadError extends Error {
 export interface Page extends PageProtocol {
   readonly targetId: string;
   /**
-   * The first load of a browser: it also hands over the credential of the proxy. The document is fetched at once, but
-   * comes into the page only when that is `prepared`.
+   * The first load of a browser, in which it also gets the credential of the proxy. The document is requested at once, but comes
+   * into the page only when that is `prepared`.
    */
   firstLoad(url: string, prepared?: Promise<unknown>): Promise<void>;
 }
 
-/** Takes hold of every page as it comes; a `stopped` one does nothing until it is told to go on. */
+/** Attaches to every new page. If `stopped`, a page does nothing until it is told to go on. */
 export const holdPages = ({ protocol }: Browser, stopped: boolean) =>
   protocol.send('Target.setAutoAttach', {
     autoAttach: true,
@@ -32,7 +32,7 @@ export const holdPages = ({ protocol }: Browser, stopped: boolean) =>
     filter: [{ type: 'page' }],
   });
 
-/** Waits for the browser's first page and takes hold of it. */
+/** Waits for the browser's first page and attaches to it. */
 export async function firstPage(browser: Browser, loopback: LoopbackProxy): Promise<Page> {
   const { protocol } = browser;
   const { sessionId, targetInfo } = await new Promise<Protocol.Target.AttachedToTargetEvent>((resolve, reject) => {
@@ -48,13 +48,13 @@ export async function firstPage(browser: Browser, loopback: LoopbackProxy): Prom
     async firstLoad(url, prepared = Promise.resolve()) {
       await introduce(page, loopback, { urlPattern: 'https://*', resourceType: 'Document' }, async () => {
         const loading = page.send('Page.navigate', { url });
-        // Only when the request stands with us is the browser's own first load over, and its question for the credential ours to
-        // answer. Events of navigation don't tell: that load sends them, too.
+        // Wait for the paused request: only then has the browser finished its own first load, and we can answer its login prompt.
+        // Navigation events can't tell this, because that first load sends them, too.
         await new Promise<unknown>(resolve => {
           const stop = page.on('Fetch.requestPaused', resolve);
           loading.then(resolve, resolve).then(stop);
         });
-        // A document that comes while the domain is on keeps its detour through the browser's main thread for good.
+        // Turn `Fetch` off before the document arrives. Otherwise all its requests would go through the browser's main thread.
         loopback.release(() => Promise.all([page.send('Fetch.disable'), prepared]));
         const { errorText } = await loading;
         if (errorText) throw new LoadError(errorText, url);
@@ -64,8 +64,8 @@ export async function firstPage(browser: Browser, loopback: LoopbackProxy): Prom
 }
 
 /**
- * Answers for the credential while `work` makes a request. The browser then remembers it. The domain is off at all other
- * times: each request of the page would pay for it.
+ * Answers the browser's question for the proxy's credential while `work` makes a request. The browser then remembers it. `Fetch`
+ * is off at all other times, because it slows every request of the page down.
  */
 export async function introduce(
   page: PageProtocol,
@@ -80,7 +80,7 @@ export async function introduce(
     }),
   ];
   try {
-    // Not waited for: calls arrive in their order, and the window is waiting.
+    // Don't wait for this call: calls arrive in their order, and waiting would delay the window.
     page.send('Fetch.enable', { handleAuthRequests: true, patterns: [pattern] }).catch(() => {});
     await work();
   } finally {
@@ -89,7 +89,7 @@ export async function introduce(
   }
 }
 
-/** Gives the proxy's credential whenever it is asked for, and returns the way to stop. */
+/** Gives the proxy's credential whenever it is asked for, and returns a function that stops this. */
 export const answerForCredential = (page: PageProtocol, credential: LoopbackProxy['credential']) =>
   page.on('Fetch.authRequired', ({ requestId, authChallenge }) => {
     // A server may ask as well, and must not learn the proxy's password.

@@ -1,6 +1,7 @@
 /**
- * A second window for pages of strangers. It is a private window of the same browser, so its storage is its own and in memory
- * and the profile's refusals of permissions hold for it. It has a credential of its own on the proxy, so its requests never meet the session or the bridges.
+ * A second window, for pages that aren't ours. It is a private window of the same browser: its storage is separate and only in
+ * memory, and the permissions that the profile refuses are refused here, too. It has a credential of its own for the proxy, so
+ * its requests never get the session or the bridges.
  */
 import type { Protocol } from 'devtools-protocol/types/protocol.js';
 import type { Fetch } from '../road/fetch.ts';
@@ -14,7 +15,7 @@ const WORLD = 'desktop';
 const OPEN_MS = 30_000;
 const LOAD_MS = 45_000;
 
-/** What the protocol can't see coming: addresses that the system would hand to another program, and the title. */
+/** Stops what the protocol can't stop: addresses that the system would open in another program, and changes of the title. */
 const guardScript = (title: string) => `
   navigation.addEventListener('navigate', event => {
     if (event.downloadRequest !== null || !event.destination.url.startsWith('https:')) event.preventDefault();
@@ -29,7 +30,7 @@ export interface WindowSource {
   loopback: LoopbackProxy;
   /** Has the running browser open an empty private window. */
   ask(browser: Browser, background: string): Promise<void>;
-  /** The next window that no page has opened is not closed but handed over, still held. */
+  /** Passes the next window that no page has opened to `take`, still stopped, instead of closing it. Null ends this. */
   expect(take: ((window: Protocol.Target.AttachedToTargetEvent) => void) | null): void;
 }
 
@@ -47,7 +48,7 @@ async function arrive(source: WindowSource, background: string): Promise<Protoco
   }
 }
 
-/** In the middle of the main window. */
+/** Puts the window in the middle of the main window. */
 async function place(
   { browser: { protocol }, parentTarget }: WindowSource,
   targetId: string,
@@ -67,7 +68,7 @@ export async function openPrivateWindow(source: WindowSource, options: PrivateWi
   const { targetId } = targetInfo;
   const page = protocol.session(sessionId);
 
-  // The first request of a window that the page opens may leave before that window is closed.
+  // A window that the page opens is closed, but its first request may leave before that.
   const answer: Fetch = async request =>
     DOCUMENT_KINDS.has(request.headers.get('sec-fetch-dest') ?? '') && !options.allows(request.url, false)
       ? new Response(null, { status: 204 })
@@ -95,7 +96,7 @@ export async function openPrivateWindow(source: WindowSource, options: PrivateWi
   }).then(() => {
     for (const stop of stops) stop();
   });
-  /** Calls to a window that has closed stay unanswered. */
+  /** A call to a window that has closed never gets an answer, so this fails when the window closes. */
   const whileOpen = <T>(work: Promise<T>): Promise<T> =>
     Promise.race([work, closed.then(() => Promise.reject(new Error('The window has closed')))]);
 

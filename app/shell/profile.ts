@@ -38,19 +38,19 @@ const ENOUGH_FAILURES = 3;
 export interface Profile {
   /** The first start of a profile, or one whose page isn't installed yet. */
   readonly needsSetUp: boolean;
-  /** Learns the browser's name and installs the page, in a browser of its own that nobody sees. Fails when the browser is too old. */
+  /** Reads the browser's name and installs the page, in a separate browser without a window. Fails if the browser is too old. */
   setUp(loopback: LoopbackProxy, title: string): Promise<void>;
   /** Starts the browser so that it opens the workspace instead of an empty tab. */
   start(): Browser;
   /** Has the running browser open an empty private window without an address bar. */
   askForPrivateWindow(browser: Browser, background: string): Promise<void>;
-  /** The browser may have been replaced since: the next start uses its new name. Fails only when the browser is too old. */
+  /** The browser may have been updated. Keeps its version for the next start. Fails only if the browser is too old. */
   remember(browser: Browser): Promise<void>;
-  /** The installed page didn't open: this start does without, the next one installs it anew. */
+  /** For when the installed page didn't open: starts without it, and the next start installs it again. */
   startWithoutApp(): Promise<Browser>;
 }
 
-/** The window as it stands without an installed page: the same pages below the system's own title bar. */
+/** The window without an installed page: the same pages, but below the system's own title bar. */
 const PLAIN_WINDOW = ['--app=data:text/html,<body style="background:%23171717">'];
 
 const FIRST_SIZE = '--window-size=1440,940';
@@ -63,13 +63,13 @@ export function openProfile(
   writePreferences(options.profile, origin);
   const state: ProfileState = { userAgent: '', installed: '', failures: 0, ...readProfileFile(file) };
   const save = () => writeFile(file, JSON.stringify(state));
-  // Later the browser opens the window where and as large as the user left it.
+  // Only a new profile needs a size: later the browser remembers where the window was and how large.
   let size: string[] = options.headless ? [FIRST_SIZE] : [];
 
   async function setUp(loopback: LoopbackProxy, title: string): Promise<void> {
     size = [FIRST_SIZE];
-    // The browser puts links to an installed page on the user's desktop and into his menu. They would open the page without this
-    // program, so it does that in a home of its own.
+    // The browser adds shortcuts for an installed page to the user's desktop and menu. They would open the page without this
+    // program. So on Linux the browser gets a home folder of its own here; on other systems the shortcuts are removed afterwards.
     const home = join(options.profile, 'home');
     const env =
       process.platform === 'linux'
@@ -110,7 +110,7 @@ export function openProfile(
     setUp,
     start: () => startWith([...(state.installed === origin ? [`--app-id=${appId(origin)}`] : PLAIN_WINDOW), ...size]),
     async askForPrivateWindow({ protocol }, background) {
-      // Without a screen a browser takes no wishes from a second start. The window made here has tabs, which nobody sees.
+      // A headless browser ignores a second start, so the window is opened directly. It has tabs, but nobody sees them.
       if (options.headless) {
         const { browserContextId } = await protocol.send('Target.createBrowserContext');
         await protocol.send('Target.createTarget', { url: 'about:blank', browserContextId, newWindow: true });
@@ -118,7 +118,7 @@ export function openProfile(
       }
       const page = `data:text/html,<body style="background:${encodeURIComponent(background)}">`;
       const root = process.platform === 'linux' && process.getuid?.() === 0 ? ['--no-sandbox'] : [];
-      // A second start on the same profile hands its wish to the first and ends.
+      // A second start with the same profile passes its request on to the running browser and ends.
       const wish = [`--user-data-dir=${options.profile}`, '--test-type', '--incognito', `--app=${page}`, ...root];
       spawn(options.path, wish, { stdio: 'ignore', timeout: 30_000 }).on('error', () => {});
     },

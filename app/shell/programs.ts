@@ -9,13 +9,13 @@ export interface Ended {
 
 export interface RunOptions {
   verbatim?: boolean;
-  /** It has a window of its own. Otherwise Windows is told to hide the console, and hides whichever window comes first. */
+  /** The program shows a window. Without this, Windows hides the first window that opens, even if it isn't a console. */
   shown?: boolean;
 }
 
 /** Runs a program of the system. Texts go in over standard input or as whole arguments, never through a shell. */
 export function runProgram(program: string, args: string[], input = '', options: RunOptions = {}): Promise<Ended> {
-  // A dialog that knows the terminal's window would open over that, behind ours.
+  // With this variable, a dialog would open over the terminal's window, behind ours.
   const { WINDOWID: _terminal, ...env } = process.env;
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, {
@@ -36,7 +36,7 @@ export function runProgram(program: string, args: string[], input = '', options:
 export const onPath = (name: string): boolean =>
   (process.env['PATH'] ?? '').split(delimiter).some(folder => folder !== '' && existsSync(join(folder, name)));
 
-/** Asks the system: the name of a locale that isn't installed promises what nobody keeps. */
+/** Asks the system, because the locale's name alone can't tell: that locale may not be installed. */
 export const knowsUtf8 = (): Promise<boolean> =>
   runProgram('locale', ['charmap']).then(
     ({ output }) => output.trim() === 'UTF-8',

@@ -42,14 +42,14 @@ it('keeps texts for this user alone, each under its own name', async () => {
     expect(statSync(file).mode & OTHERS).toBe(0);
     expect(readFileSync(file, 'utf8')).not.toMatch(/first|key|other/);
   }
-  // One entry's file in the place of another's is no answer.
+  // A file that takes the name of another entry's file is refused.
   const [one = '', two = ''] = files;
   renameSync(one, two);
   const reads = await Promise.all(['first', 'second'].map(name => again.read(name).catch(() => 'refused')));
   expect(reads.sort()).toEqual(['', 'refused']);
 });
 
-it('refuses what was changed or sealed with another key', async () => {
+it('refuses a text that was changed or encrypted with another key', async () => {
   const texts = await openProtection('Test', folder);
   const sealed = texts.seal('session');
   expect(texts.unseal(sealed)).toBe('session');
@@ -60,7 +60,7 @@ it('refuses what was changed or sealed with another key', async () => {
   expect(() => other.unseal(sealed)).toThrow();
 });
 
-it.each([false, true])('on Windows, a system that never opened a key counts as none (forbidden: %s)', async forbidden => {
+it.each([false, true])('on Windows, uses a key file if the system never opens a key (forbidden: %s)', async forbidden => {
   system.forbidden = forbidden;
   const own = mkdtempSync(join(tmpdir(), 'protection-'));
   const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
@@ -70,7 +70,7 @@ it.each([false, true])('on Windows, a system that never opened a key counts as n
   system.forbidden = false;
 });
 
-it('on Windows, a key that the system once refuses to open is there again at the next start', async () => {
+it('on Windows, reads the texts again after a start in which the system refused to open the key', async () => {
   const own = mkdtempSync(join(tmpdir(), 'protection-'));
   const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
   system.works = true;
@@ -84,7 +84,7 @@ it('on Windows, a key that the system once refuses to open is there again at the
   platform.mockRestore();
 });
 
-it('on Linux, a dismissed question of the key ring costs no kept text', async () => {
+it("on Linux, keeps the texts when the user closes the key ring's question", async () => {
   const own = mkdtempSync(join(tmpdir(), 'protection-'));
   const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('linux');
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/bus');

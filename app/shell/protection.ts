@@ -31,14 +31,14 @@ function keyStore(name: string, folder: string): KeyStore | null {
         if (code !== 0 && code !== MAC_NOT_FOUND) throw new Error('The key chain refused');
         return code === 0 ? keyOf(output) : null;
       },
-      // Over standard input: arguments can be read by every program on the machine.
+      // The key goes over standard input, because every program on this computer can read arguments.
       write: async key =>
         (await runProgram(security, ['-i'], `add-generic-password -U -s ${name} -a texts -w ${key.toString('base64')}\n`))
           .code === 0,
     };
   }
   if (process.platform === 'win32') {
-    // The system encrypts for its user but keeps nothing: the encrypted key lies in our own folder.
+    // Windows encrypts the key for the current user but doesn't store it, so the encrypted key is kept in our own folder.
     const file = join(folder, 'protection.dpapi');
     const protect = async (operation: 'Protect' | 'Unprotect', data: string) => {
       const script = `Add-Type -AssemblyName System.Security; $b = [Convert]::FromBase64String($in.data);
@@ -57,7 +57,7 @@ function keyStore(name: string, folder: string): KeyStore | null {
       },
       write: async key => {
         const data = await protect('Protect', key.toString('base64'));
-        // Once it is kept, a key that doesn't open counts as refused, and its texts stay closed. This one has none yet.
+        // Store the key only if Windows can decrypt it again. Otherwise no text that it encrypts could ever be read.
         if (!data || !(await open(data))) return false;
         await writeBytes(file, data, { mode: 0o600 });
         return true;
@@ -70,7 +70,7 @@ function keyStore(name: string, folder: string): KeyStore | null {
     read: async () => {
       const { code, output } = await runProgram('secret-tool', ['lookup', ...attributes]);
       if (code === 0) return keyOf(output);
-      // A dismissed question about the password ends like a missing key. The list has locked entries too, and opens none.
+      // A closed password question looks like a missing key. The list also shows locked entries, and never asks.
       const listed = await runProgram('secret-tool', ['search', '--all', ...attributes]);
       if (listed.code !== 0 || listed.output) throw new Error('The key ring is locked');
       return null;
@@ -80,12 +80,12 @@ function keyStore(name: string, folder: string): KeyStore | null {
   };
 }
 
-/** A key that only the file's rights protect: for systems without a key store. */
+/** A key that only the file's permissions protect, for when the system's key store can't be used. */
 async function fileKey(folder: string): Promise<Buffer> {
   const file = join(folder, 'protection.key');
   const key = randomBytes(32);
   const text = await readIfThere(file).catch(() => null);
-  // A file that can't be read today stays as it is, and this run has a key of its own.
+  // If the file can't be read now, leave it as it is and use a new key for this run.
   if (text === null) return key;
   const kept = keyOf(text);
   if (kept) return kept;
@@ -105,7 +105,7 @@ async function findKey(name: string, folder: string): Promise<FoundKey> {
     const kept = await store?.read();
     if (kept) return { key: kept, keptBy: 'system' };
     const key = randomBytes(32);
-    // Read back: a store that only seems to keep it would lose everything at the next start.
+    // Read the key back: if the store didn't really keep it, all texts would be lost at the next start.
     if ((await store?.write(key)) && (await store?.read())?.equals(key)) return { key, keptBy: 'system' };
   } catch {
     return { key: await fileKey(folder), keptBy: 'file', refused: true };
@@ -114,7 +114,7 @@ async function findKey(name: string, folder: string): Promise<FoundKey> {
 }
 
 export interface ProtectedTexts extends TextProtection {
-  /** An empty text only when nothing is kept under the name. What is kept and can't be read fails: nobody may write over it. */
+  /** Empty only when nothing is stored under the name. Fails when a stored text can't be read, so that nobody overwrites it. */
   read(name: string): Promise<string>;
   /** False when it could not be kept. */
   write(name: string, text: string): Promise<boolean>;
@@ -125,7 +125,7 @@ export async function openProtection(name: string, userData: string): Promise<Pr
   const { key, keptBy, refused } = await findKey(name, userData);
   const keyId = createHash('sha256').update(key).digest('hex').slice(0, 8);
   const folder = join(userData, 'protected');
-  // Another key's texts keep their own files: a key store that is locked today may open again tomorrow.
+  // Each key has its own files. So nothing is overwritten while a key store is locked, and its texts can be read again later.
   const fileOf = (entry: string) => join(folder, `${createHash('sha256').update(entry).digest('hex').slice(0, 32)}.${keyId}`);
 
   const seal = (text: string): string => {
@@ -152,7 +152,7 @@ export async function openProtection(name: string, userData: string): Promise<Pr
         throw error;
       });
       if (sealed === null) return '';
-      // The name is sealed with the text, so that one entry's file can't stand in for another's.
+      // The name is encrypted together with the text, so that the files of two entries can't be exchanged.
       const [kept, text] = JSON.parse(unseal(sealed)) as [string, string];
       if (kept !== entry) throw new Error('The file belongs to another entry');
       return text;

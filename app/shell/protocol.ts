@@ -14,7 +14,7 @@ interface Message {
   error?: { message: string };
 }
 
-/** What the browser said no to; `method` tells which call it was. */
+/** The browser refused a call; `method` is the call's name. */
 class ProtocolError extends Error {
   constructor(
     readonly method: string,

@@ -6,13 +6,13 @@ import { createIdentity, type Identity } from './certificate.ts';
 export interface ProxyListener {
   readonly port: number;
   readonly identity: Identity;
-  /** Hands over every connection, first those that have waited for somebody to attend to them. */
+  /** Passes every connection to `take`, beginning with those that came before this call. */
   onConnection(take: (socket: Socket) => void): void;
-  /** The connection has shown the credential, and may stay for as long as it likes. */
+  /** Call it when a connection has shown the credential: it no longer counts towards the limit. */
   admit(socket: Socket): void;
 }
 
-/** Every user of this machine can connect. Without a bound he could use up the handles that saving needs. */
+/** Every user of this computer can connect. Without a limit, they could use up the file handles that saving needs. */
 export const MOST_STRANGERS = 64;
 
 export async function listenForProxy(): Promise<ProxyListener> {
@@ -23,7 +23,7 @@ export async function listenForProxy(): Promise<ProxyListener> {
     socket.on('error', () => {});
     socket.once('close', () => strangers.delete(socket));
     strangers.add(socket);
-    // The browser shows its credential at once, so the oldest is the one to go.
+    // The browser shows its credential at once, so the oldest connection isn't the browser's.
     const [oldest] = strangers;
     if (oldest && strangers.size > MOST_STRANGERS) {
       strangers.delete(oldest);

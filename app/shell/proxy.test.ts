@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import { listenForProxy, MOST_STRANGERS } from './proxy-listener.ts';
 import { openProxy } from './proxy.ts';
 
-it('keeps only a few connections without the credential, and those with it beside them', async () => {
+it('limits the number of connections without the credential, but not of those with it', async () => {
   const listener = await listenForProxy();
   const proxy = openProxy(listener, { answer: async () => new Response(), onForgotten: () => {} });
   proxy.release();

@@ -7,18 +7,18 @@ import type { ProxyListener } from './proxy-listener.ts';
 import { serve } from './serve.ts';
 
 /**
- * The way by which the window's requests enter this process: a proxy on the loopback address. Every local program
- * can connect, so it accepts only the credential that was made for this start and given to the browser over its pipe.
- * TLS ends in the proxy, whatever the host, and each request is a plain HTTP/2 stream.
+ * A proxy on the loopback address, through which the window's requests enter this process. Every local program can connect, so it
+ * accepts only the credential that was made for this start and given to the browser over its pipe. The proxy answers https for
+ * every host itself, and each request is a plain HTTP/2 stream.
  */
 export interface LoopbackProxy {
   readonly credential: { username: string; password: string };
-  /** Keeps new connections waiting: the browser must not ask its user for the credential before somebody can answer. */
+  /** Keeps new connections waiting until the program can answer for the credential. Otherwise the browser would ask the user. */
   hold(): void;
   /** Drops new connections at once. */
   refuse(): void;
   /**
-   * Asks those that wait for the credential: somebody can answer now. The window's first request for a document
+   * Asks the waiting connections for the credential: the program can answer now. The window's first request for a document
    * starts `entered`, and its reply waits for the end of that.
    */
   release(entered?: () => Promise<unknown>): void;
@@ -28,16 +28,16 @@ export interface LoopbackProxy {
 
 interface ProxyOptions {
   answer: Fetch;
-  /** The window connects without the credential it already had: its network process is a new one. */
+  /** The window connects without the credential that it had before: the browser has restarted its network process. */
   onForgotten(): void;
 }
 
-/** What a page may send before this process has taken it. With the usual 64 KiB a large upload waits more than it moves. */
+/** How much a page may send before this process has read it. With the usual 64 KiB, a large upload would mostly wait. */
 const UPLOAD_AHEAD = 4 * 1024 * 1024;
 
 /**
- * In MB. The platform goes on counting what was never sent of a reply that the page gave up. With its usual limit, a few large
- * ones would end every request of the window until the next start.
+ * In MB. Node also counts the unsent rest of replies that the page has cancelled. With the usual limit, a few large replies would
+ * make all requests of the window fail until the next start.
  */
 const NO_LIMIT = 1_000_000;
 
@@ -51,7 +51,7 @@ function createCredential(username: string) {
   return { credential: { username, password }, fits: (header = '') => timingSafeEqual(digest(header), expected) };
 }
 
-/** It begins by holding: the browser may be connecting already. */
+/** It holds connections from the beginning, because the browser may be connecting already. */
 export function openProxy(listener: ProxyListener, { answer, onForgotten }: ProxyOptions): LoopbackProxy {
   const { key, cert } = listener.identity;
   const own = createCredential('desktop');
@@ -67,8 +67,8 @@ export function openProxy(listener: ProxyListener, { answer, onForgotten }: Prox
   };
 
   function secureServer(onStream: ReturnType<typeof serve>) {
-    // Told of no authority, the platform would first read all that it knows; nobody here has a certificate to check.
-    // Every byte of every video passes here, and of the ciphers that all browsers know this is the quickest.
+    // Without `ca`, Node would first read all certificate authorities that it knows, though no certificate is checked here.
+    // Every byte of every video passes here, and this is the fastest cipher that all browsers know.
     const secure = createSecureServer({
       ...{ key, cert, ca: cert, ciphers: 'TLS_AES_128_GCM_SHA256' },
       settings: { initialWindowSize: UPLOAD_AHEAD },
@@ -76,7 +76,7 @@ export function openProxy(listener: ProxyListener, { answer, onForgotten }: Prox
     });
     secure.on('session', session => session.setLocalWindowSize(2 * UPLOAD_AHEAD));
     secure.on('stream', onStream);
-    // A connection that breaks off concerns nobody but its own requests.
+    // A broken connection affects only its own requests.
     secure.on('tlsClientError', (_error, socket) => socket.destroy());
     secure.on('sessionError', () => {});
     return secure;
@@ -109,7 +109,7 @@ export function openProxy(listener: ProxyListener, { answer, onForgotten }: Prox
     }
     // A private window begins without a credential and has to be asked for its own.
     if (known && !header && !answerVisitor) {
-      // Nobody can answer for the credential now: the browser would ask its user.
+      // The program can't answer for the credential now, so the browser would ask the user.
       socket.destroy();
       onForgotten();
       return;
@@ -140,7 +140,7 @@ export function openProxy(listener: ProxyListener, { answer, onForgotten }: Prox
     release(entered) {
       onEntry = entered;
       refusing = false;
-      // The browser may have given one of them to the very request that is answered for, which would fail with it.
+      // Don't just close them: the browser may use one of them for the request whose question we answer, and that one would fail.
       for (const socket of waiting ?? []) socket.end(CHALLENGE);
       waiting = null;
     },

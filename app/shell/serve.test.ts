@@ -29,7 +29,7 @@ const ask = (headers: Record<string, string> = {}, body?: Buffer): ClientHttp2St
 };
 const read = async (stream: ClientHttp2Stream) => Buffer.concat(await stream.toArray()).toString();
 
-it('makes a request of what the browser sent, and keeps cookies to this process', async () => {
+it('turns what the browser sent into a request, and keeps cookies in this process', async () => {
   let seen: Request | undefined;
   answer = async request => {
     seen = request;
@@ -49,7 +49,7 @@ it('makes a request of what the browser sent, and keeps cookies to this process'
   expect(seen?.redirect).toBe('manual');
 });
 
-it('answers HEAD and lets go of a body that a layer has given', async () => {
+it('answers HEAD, and cancels the body that a layer has given', async () => {
   let cancelled = false;
   answer = async () => new Response(new ReadableStream({ cancel: () => void (cancelled = true) }), { status: 503 });
   const stream = ask({ ':method': 'HEAD' });
@@ -57,7 +57,7 @@ it('answers HEAD and lets go of a body that a layer has given', async () => {
   expect([headers[':status'], await read(stream), cancelled]).toEqual([503, '', true]);
 });
 
-it('never passes half a body off as a whole one', async () => {
+it('never makes half a body look complete', async () => {
   answer = async () => {
     let first = true;
     return new Response(
@@ -73,7 +73,7 @@ it('never passes half a body off as a whole one', async () => {
   await expect(read(ask())).rejects.toThrow();
 });
 
-it('never passes half an upload off as a whole one, and answers one that nobody reads to its end', async () => {
+it('never makes half an upload look complete, and answers even if nobody reads the whole upload', async () => {
   const begin = () => {
     const abort = new AbortController();
     const stream = client.request({ ':path': '/', ':authority': 'cloud.test', ':method': 'POST' }, { signal: abort.signal });
@@ -99,7 +99,7 @@ it('never passes half an upload off as a whole one, and answers one that nobody 
   expect(await read(begin().stream.end())).toBe('enough');
 });
 
-it('reads no further than the page does, and lets go when it leaves', async () => {
+it('reads only as fast as the page does, and stops when the page leaves', async () => {
   let pulled = 0;
   let cancelled = false;
   answer = async () =>
@@ -125,7 +125,7 @@ it('reads no further than the page does, and lets go when it leaves', async () =
   await expect.poll(() => cancelled).toBe(true);
 });
 
-it('ends the work of a page that gives up before the reply', async () => {
+it('cancels the work when the page gives up before the reply', async () => {
   let signal: AbortSignal | undefined;
   answer = request => {
     signal = request.signal;

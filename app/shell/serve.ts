@@ -3,16 +3,16 @@ import type { IncomingHttpHeaders, OutgoingHttpHeaders, ServerHttp2Stream } from
 import type { Fetch } from '../road/fetch.ts';
 import { WholeResponse } from '../road/whole-response.ts';
 
-/** Small bodies are taken whole: a stream costs more than they do. */
+/** Small bodies are read at once, because a stream would cost more. */
 const SMALL_BODY = 65_536;
 
-/** Pieces gather up to this size while the ones before them leave: each write to the browser costs the same, however small. */
+/** Pieces are joined up to this size while earlier ones are being sent: each write to the browser costs the same. */
 const SEND_AHEAD = 512 * 1024;
 
-/** The browser shows what these ask for as a document of its own. */
+/** Values of `Sec-Fetch-Dest` for which the browser shows the reply as a document. */
 export const DOCUMENT_KINDS: ReadonlySet<string> = new Set(['document', 'iframe', 'frame', 'object', 'embed']);
 
-/** Cookies are this process's own business; the rest belongs to one connection and may not pass to another. */
+/** Headers that aren't passed on: cookies stay in this process, and the others belong to one connection. */
 const KEPT_BACK = new Set([
   'set-cookie',
   'cookie',
@@ -23,17 +23,20 @@ const KEPT_BACK = new Set([
   'upgrade',
 ]);
 
-/** What the page sends, taken as fast as it is read. The stream also carries the reply, so a reader that leaves mustn't end it. */
+/**
+ * The body that the page sends, read only as fast as the reader asks for it. The stream also carries the reply, so it must stay
+ * open when the reader stops early.
+ */
 function upload(stream: ServerHttp2Stream, signal: AbortSignal): ReadableStream<Uint8Array> {
   const parts = stream.iterator({ destroyOnReturn: false });
   let whole = false;
-  // The page reads no reply before its body has left, and would wait for ever for somebody to take the rest.
+  // The page reads the reply only when its whole body has been sent. If nobody reads the rest, it would wait forever.
   stream.once('finish', () => whole || stream.close());
   return new ReadableStream<Uint8Array>(
     {
       async pull(sink) {
         const part = await parts.next();
-        // A body that the page gave up ends like a whole one.
+        // A body that the page has cancelled ends like a complete one.
         signal.throwIfAborted();
         whole = part.done === true;
         if (part.done) sink.close();
@@ -50,7 +53,7 @@ async function requestOf(stream: ServerHttp2Stream, head: IncomingHttpHeaders, s
   const init: RequestInit = {
     method,
     signal,
-    // A redirected document must get the address, and with it the origin, of the place it came from: the browser follows.
+    // The browser must follow a document's redirects itself. Otherwise the document would get the wrong address and origin.
     redirect: DOCUMENT_KINDS.has(String(head['sec-fetch-dest'])) ? 'manual' : 'follow',
   };
   if (method !== 'GET' && method !== 'HEAD') {
@@ -59,7 +62,7 @@ async function requestOf(stream: ServerHttp2Stream, head: IncomingHttpHeaders, s
     signal.throwIfAborted();
   }
   const request = new Request(`https://${head[':authority'] ?? head.host}${head[':path']}`, init);
-  // Given to the constructor, each would be checked and copied twice more.
+  // Set the headers here, because the constructor would check and copy each of them twice more.
   for (const name in head) if (name[0] !== ':' && !KEPT_BACK.has(name)) request.headers.append(name, String(head[name]));
   return request;
 }
@@ -79,7 +82,7 @@ async function send(body: ReadableStream<Uint8Array>, stream: ServerHttp2Stream,
   }
 }
 
-/** Makes a standard request of what the browser sent, and sends the standard reply back. With `cookies` the browser keeps its own. */
+/** Turns what the browser sent into a standard request, and sends the reply back. With `cookies`, the browser keeps its own. */
 export const serve =
   (answer: Fetch, { cookies = false } = {}) =>
   async (stream: ServerHttp2Stream, head: IncomingHttpHeaders) => {
@@ -96,7 +99,7 @@ export const serve =
       if (!abort.signal.aborted) stream.respond(replyHead);
       // The page has left, or the reply is of a kind that ends with its headers.
       if (stream.writableEnded || abort.signal.aborted) return void reply.body?.cancel().catch(() => {});
-      // Headers, bytes and end of a whole reply leave together, and wake the browser once.
+      // The headers, the body and the end of a complete reply are sent together, so that the browser wakes up only once.
       const content = WholeResponse.contentOf(reply);
       if (!content && reply.body) await send(reply.body, stream, abort.signal);
       stream.end(content);

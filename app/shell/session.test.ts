@@ -20,7 +20,7 @@ it.each([
   expect((await session.answer(request)).status).toBe(status);
 });
 
-it('passes on a file of the page, whole or not at all', async () => {
+it('saves a file that the page made, completely or not at all', async () => {
   const session = createSession({ origin: ORIGIN, title: '', icon: '' });
   const folder = mkdtempSync(join(tmpdir(), 'session-'));
   session.onDownload(async download => ({

@@ -14,19 +14,19 @@ const nameIn = (url: URL) => url.searchParams.get('name') ?? '';
 const refused = () => new Response(null, { status: 403 });
 
 /**
- * This policy parts a document from the windows that it opens or was opened by. Ours has none: nobody opens it, and every window
- * that it opens is closed before it has asked for anything; a private window has no opener and no storage in common with it.
- * The browser would still throw the page's process away for a new one.
+ * With this header, the browser separates a document from the windows that it opens or that opened it. Ours has no such windows:
+ * nobody opens it, every window that it opens is closed at once, and a private window has neither an opener nor storage in common
+ * with it. Still, the browser would replace the page's process by a new one.
  */
 const inSameProcess = (reply: Response) => withHeaders(reply, { 'Cross-Origin-Opener-Policy': null });
 
-/** Bytes of a bridge call that nobody fetched belong to a page that is gone. */
+/** If a bridge call hasn't fetched its bytes by then, its page is gone. */
 const FORGET_BYTES_MS = 60_000;
 
 export interface WindowSession extends DesktopSession {
   /** Every request of the window, before anything else sees it. */
   readonly answer: Fetch;
-  /** A link with a file behind it. */
+  /** Downloads the file behind a link. */
   download(url: string, name: string): Promise<void>;
   /** Puts the bytes back into a call's arguments. */
   fetchBytes(value: unknown): unknown;
@@ -38,14 +38,14 @@ export function createSession(options: { origin: string; title: string; icon: st
   const handlers = new Set<(download: DesktopDownload) => Promise<DownloadEnd>>();
   const bytes = new Map<string, Uint8Array>();
 
-  /** Resolves when the file has come to its end, whichever way. */
+  /** Resolves when the download has been saved, cancelled or interrupted. */
   async function start(source: DownloadSource): Promise<DownloadEnd> {
     const download = createDownload(source);
     const [handler] = handlers;
     try {
       return (await handler?.(download)) ?? { state: 'cancelled' };
     } finally {
-      // Whoever didn't save it doesn't want it; after an end this does nothing.
+      // If no handler saved the file, it isn't wanted. After the end of a download this does nothing.
       download.cancel();
     }
   }
@@ -82,7 +82,7 @@ export function createSession(options: { origin: string; title: string; icon: st
       const leave = () => page.abort();
       request.signal.addEventListener('abort', leave);
       const reply = new Response(request.body.pipeThrough(untilMark(mark, leave)));
-      // Under an address the user is told how it went, and shown the file; no other download has this one.
+      // An address that no other download has. With it the program can tell the user the result and show the file.
       const urlChain = [`blob:${origin}/${encodeURIComponent(mark)}`];
       return Response.json(await start({ urlChain, name: nameIn(url), reply, maker: page.signal }));
     },
@@ -107,13 +107,13 @@ export function createSession(options: { origin: string; title: string; icon: st
       const url = urlOf(request);
       const kind = request.headers.get('sec-fetch-dest') ?? '';
       const site = request.headers.get('sec-fetch-site');
-      // Requests of the browser itself: nobody in the window asked.
+      // Requests of the browser itself: no page made them.
       if (site === 'none' && kind === 'empty') return refused();
-      // Another host's redirect may send a page's write here, where it would get the session.
+      // Another host could redirect a page's write request to the cloud, and it would be sent with the user's session.
       const writes = request.method !== 'GET' && request.method !== 'HEAD';
       if (writes && url.origin === origin && site !== 'same-origin') return refused();
       const asDocument = DOCUMENT_KINDS.has(kind);
-      // The net below the guards: a redirect is seen here first. The page stays as it is.
+      // The guards don't see redirects, so documents of other hosts are refused here, too. The page stays as it is.
       if (asDocument && url.origin !== origin) return nothing();
       const answerOwn = url.origin === origin ? own[url.pathname] : undefined;
       if (answerOwn) return answerOwn(request, url);

@@ -5,7 +5,7 @@ export class Signals<Events extends { [E in keyof Events]: unknown[] }> {
   #listeners = new Map<keyof Events, Set<(...args: unknown[]) => void>>();
 
   on<E extends keyof Events>(event: E, listener: (...args: Events[E]) => void): Unsubscribe {
-    // An entry of its own, so that a listener may be there twice and each subscription ends by itself.
+    // A new function for each subscription, so that a listener can be added twice and each subscription ends separately.
     const entry = (...args: unknown[]) => listener(...(args as Events[E]));
     const listeners = this.#listeners.get(event) ?? new Set();
     this.#listeners.set(event, listeners.add(entry));

@@ -5,7 +5,7 @@ import { expect, it, vi } from 'vitest';
 import { trash } from './trash.ts';
 
 it.runIf(process.platform === 'linux')(
-  'moves files of the same name side by side, and remembers where each came from',
+  'keeps files of the same name apart in the trash, and remembers where each came from',
   async () => {
     const folder = mkdtempSync(join(tmpdir(), 'trash-'));
     vi.stubEnv('XDG_DATA_HOME', join(folder, 'data'));

@@ -13,7 +13,7 @@ async function diskOf(path: string): Promise<string> {
 
 const stamp = (now: Date) => new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
 
-/** The trash of Linux desktops: the file in `files`, beside it in `info` where it came from. */
+/** Moves a file to the trash of Linux desktops: the file itself into `files`, and a record of its old place into `info`. */
 async function into(
   trash: string,
   path: string,
@@ -24,7 +24,7 @@ async function into(
   await mkdir(join(trash, 'info'), { recursive: true, mode: 0o700 });
   const extension = extname(path);
   const stem = basename(path, extension);
-  // As the disk has it: half a character has no percent-encoding, and stands there as a replacement character.
+  // Encode the path as the disk has it: half a character can't be encoded, and the disk has a replacement character instead.
   const where = Buffer.from(origin).toString().split('/').map(encodeURIComponent).join('/');
   for (let copy = 1; ; copy++) {
     const name = copy === 1 ? basename(path) : `${stem}.${copy}${extension}`;
@@ -32,7 +32,7 @@ async function into(
     try {
       await writeFile(record, `[Trash Info]\nPath=${where}\nDeletionDate=${stamp(new Date())}\n`, { flag: 'wx', mode: 0o600 });
     } catch (error) {
-      // The record takes the name; a name that is taken moves on to the next.
+      // The record reserves the name. If the name is taken, try the next one.
       if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue;
       throw error;
     }
@@ -59,7 +59,7 @@ async function linuxTrash(path: string): Promise<void> {
   try {
     return await into(join(disk, `.Trash-${process.getuid?.()}`), path, relative(disk, path), rename);
   } catch {
-    // A disk where we may not make a folder at the top: the home trash takes a copy, and only then the file goes.
+    // We can't make a trash folder on this disk, so copy the file to the home trash and then delete it.
     await into(home, path, path, async (from, to) => {
       await cp(from, to, { recursive: true, errorOnExist: true, force: false, preserveTimestamps: true });
       await rm(from, { recursive: true });

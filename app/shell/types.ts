@@ -1,6 +1,6 @@
 /**
- * What the rest of the program knows of the desktop: plain interfaces, no browser, no protocol.
- * Another shell replaces this folder and keeps this file.
+ * The interfaces through which the rest of the program uses the desktop. They say nothing about the browser or its protocol.
+ * Another shell could replace this folder and keep this file.
  */
 import type { Fetch } from '../road/fetch.ts';
 import type { Channel, PushChannel } from '../rules/bridges.ts';
@@ -17,18 +17,18 @@ export interface ProcessGone {
   exitCode: number;
 }
 
-/** The application as a whole: who it is, where it keeps things, how it ends. */
+/** The application as a whole: its name, its folders, and how it ends. */
 export interface DesktopApp {
   readonly name: string;
   readonly version: string;
-  /** True in builds made for users; previews and test switches count in the others only. */
+  /** True in builds made for users. They ignore the settings for previews and tests. */
   readonly packaged: boolean;
   folder(name: Folder): string;
-  /** Ends the program. Resolves when every hold has let the end through; the process is gone soon after. */
+  /** Ends the program. Resolves when all work of `holdQuit` has ended; the process ends soon after. */
   quit(): Promise<void>;
   /** `work` runs once when the program is asked to end, and the end waits for it; a failure doesn't keep the program alive. */
   holdQuit(work: () => Promise<void>): void;
-  /** Orders a new start after this process has ended; the returned function withdraws the order. */
+  /** Starts the program again after this process has ended; the returned function cancels that. */
   relaunch(): () => void;
   /** Memory of every process of the application, this one included. */
   metrics(): Promise<{ workingSetKiB: number; privateKiB: number }[]>;
@@ -38,7 +38,7 @@ export interface DesktopApp {
 export interface WindowEvents {
   /** The window is gone for good. */
   closed: [];
-  /** Another top-level document has taken the place of the last. */
+  /** Another top-level document has replaced the last one. */
   navigated: [];
   /** A load of the top-level document has ended well, or failed. */
   loaded: [];
@@ -58,7 +58,7 @@ export interface DesktopWindow {
   url(): string;
   /** Loads a top-level document. Rejects with the code `ERR_ABORTED` when the load was cancelled, superseded or vetoed. */
   load(url: string): Promise<void>;
-  /** Loads the document again, past every cache. */
+  /** Loads the document again, without any cache. */
   reload(): Promise<void>;
   /**
    * Calls a function in the page's main frame and waits for its promise; arguments and result travel as JSON.
@@ -75,7 +75,7 @@ export interface DesktopWindow {
 }
 
 export interface PrivateWindowOptions {
-  /** Stays, whatever the page says. */
+  /** The page can't change it. */
   title: string;
   background: string;
   size(parent: { width: number; height: number }): { width: number; height: number };
@@ -88,9 +88,9 @@ export interface PrivateWindowOptions {
 /** A window with storage of its own, in memory. Its pages get no permission, no further window, no download and no bridge. */
 export interface PrivateWindow {
   readonly closed: Promise<void>;
-  /** Resolves when the document stands. `onDocument` hears of it and of every later one. */
+  /** Resolves when the document has been read. `onDocument` is called for this document and for every later one. */
   load(url: string, onDocument: () => void): Promise<void>;
-  /** Runs a script that shares the page's document and none of its scripts. */
+  /** Runs a script that can use the page's document but is separate from the page's own scripts. */
   runIsolated(source: string): Promise<void>;
   bringForward(): void;
   close(): Promise<void>;
@@ -98,25 +98,25 @@ export interface PrivateWindow {
 
 export type OpenPrivateWindow = (options: PrivateWindowOptions) => Promise<PrivateWindow>;
 
-/** A file on its way to the user's disk. Nothing is read ahead of `save`, so choosing a folder may take its time. */
+/** A download of the user. Nothing is read before `save`, so the user may take any time to choose a folder. */
 export interface DesktopDownload {
   /** The requested address, then each redirect. */
   readonly urlChain: readonly string[];
-  /** As the server or the page suggests it: outside text, not yet a safe file name. */
+  /** The suggestion of the server or the page. It may not be a safe file name yet. */
   readonly suggestedName: string;
   readonly receivedBytes: number;
   /** 0 when the server doesn't say. */
   readonly totalBytes: number;
-  /** Writes the file over `path` (which may be reserved as an empty file) and resolves when it has ended, whichever way. */
+  /** Writes the file to `path`, where an empty file may have reserved the name. Resolves when the download has ended. */
   save(path: string): Promise<'completed' | 'cancelled' | 'interrupted'>;
   cancel(): void;
 }
 
-/** What all documents of the window share. Cookies and the way to the cloud are the road's; the page never sees them. */
+/** What all documents of the window share. The cookies and the connection to the cloud aren't here: pages never see them. */
 export interface DesktopSession {
   /** Answers every https request of the window. */
   handle(answer: Fetch): void;
-  /** Every download of the window; one whose handler ends without `save` is cancelled. */
+  /** Gets every download of the window. If the handler ends without `save`, the download is cancelled. */
   onDownload(handler: (download: DesktopDownload) => Promise<DownloadEnd>): Unsubscribe;
 }
 
@@ -160,7 +160,7 @@ export interface FileFilter {
   extensions: string[];
 }
 
-/** What the system's desktop does for us with files and addresses. */
+/** What the system's own programs do with files and addresses. */
 export interface ShellOperations {
   /** Opens a file or folder with the system's program for it; resolves with an error text, empty when it went well. */
   openPath(path: string): Promise<string>;
@@ -177,19 +177,19 @@ export interface ShellOperations {
  */
 export interface TextProtection {
   readonly keptBy: 'system' | 'file';
-  /** The key store may hold the key of earlier texts, and doesn't give it today: this run seals with another one. */
+  /** The key store can't be read now, but may hold the key of earlier texts. This run uses another key. */
   readonly refused?: boolean;
   seal(text: string): string;
   /** Throws when the text was changed or sealed with another key. */
   unseal(sealed: string): string;
 }
 
-/** An entry of the application menu. The menu is read afresh each time it opens, so `enabled` and `checked` may change at any time. */
+/** An entry of the application menu. The menu is read again each time it opens, so `enabled` and `checked` may change. */
 export interface MenuItem {
   id?: string;
   type?: 'normal' | 'separator' | 'radio';
   label?: string;
-  /** Shown beside the label; the keys themselves are taken by the window. */
+  /** The shortcut that is shown beside the label. The window handles the keys themselves. */
   keys?: string;
   enabled?: boolean;
   checked?: boolean;

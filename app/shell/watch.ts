@@ -3,13 +3,16 @@ import type { Page } from './page.ts';
 import type { ProcessGone } from './types.ts';
 
 const PING_EVERY_MS = 3000;
-/** Unanswered pings until the page counts as hung, and until no mere work explains it; then again and again. */
+/**
+ * Numbers of unanswered pings. First the page counts as unresponsive. Later it can't just be busy, so the user is told, and told
+ * again after every further `STUCK_AGAIN` pings.
+ */
 const HUNG_AFTER = 2;
 const STUCK_AFTER = 20;
 const STUCK_AGAIN = 40;
 const FORGET_CONSOLE_MS = 60_000;
 
-/** The browser's words for an end, in those of the health log. */
+/** The browser's names for the ways in which a process ends, and those of the health log. */
 const REASONS: Record<string, string> = {
   normal: 'clean-exit',
   abnormal: 'abnormal-exit',
@@ -21,7 +24,7 @@ const REASONS: Record<string, string> = {
 interface Watcher {
   gone(gone: ProcessGone): void;
   responsive(value: boolean): void;
-  /** The page hangs for so long that its user must be able to leave it. */
+  /** The page has hung for so long that the user must be able to exit. */
   stuck(): void;
 }
 
@@ -32,13 +35,13 @@ export function watchPage({ protocol, ended }: Browser, page: Page, tell: Watche
   let missed = 0;
   protocol.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
     if (targetId !== page.targetId) return;
-    // The question that is on its way will never be answered.
+    // The open ping will never be answered.
     answered = question;
     tell.gone({ reason: REASONS[status] ?? status, exitCode: errorCode });
   });
   protocol.send('Target.setDiscoverTargets', { discover: true }).catch(() => {});
 
-  // Missed ticks are counted, not time: a computer that slept misses one.
+  // Count missed pings, not time: while the computer sleeps, only one is missed.
   const tick = setInterval(async () => {
     if (answered !== question) {
       missed++;
@@ -53,7 +56,7 @@ export function watchPage({ protocol, ended }: Browser, page: Page, tell: Watche
     answered = mine;
     tell.responsive(true);
   }, PING_EVERY_MS);
-  // Objects that pages log stay in memory for as long as their entries do.
+  // Objects that pages log stay in memory until their console entries are discarded.
   const forget = setInterval(() => void page.send('Runtime.discardConsoleEntries').catch(() => {}), FORGET_CONSOLE_MS);
   ended.then(() => {
     clearInterval(tick);

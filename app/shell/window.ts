@@ -10,13 +10,13 @@ import { Signals } from './signals.ts';
 import type { DesktopChannel, DesktopWindow, PrivateWindow, PrivateWindowOptions, Unsubscribe, WindowEvents } from './types.ts';
 import { watchPage } from './watch.ts';
 
-/** What only the shell's own parts hear. */
+/** Events for the shell's own parts only. */
 export interface InnerEvents extends WindowEvents {
-  /** Somebody wants to close the window; it stays open. */
+  /** The user wants to close the window; it stays open. */
   'close-request': [];
-  /** The browser ended without asking: its page was gone or hung, or somebody ended it from outside. */
+  /** The browser ended without asking: its page had crashed or hung, or the browser was ended from outside. */
   lost: [];
-  /** The page hangs, and with it the close button: the browser can't ask the page whether it may go. */
+  /** The page hangs, so the close button does nothing: the browser can't ask the page whether it may close. */
   stuck: [];
   /** From a page; `trusted` when it is the main frame and shows the cloud origin. */
   message: [message: FromPage, trusted: boolean];
@@ -26,10 +26,10 @@ interface WindowOptions {
   origin: string;
   loopback: LoopbackProxy;
   scripts: { isolated: string; page: string };
-  /** Starts the browser, for the n-th time when it didn't open a window before; after a crash the window opens anew. */
+  /** Starts the browser, also after a crash. `attempt` counts the starts until a window opens. */
   launch(attempt: number): Promise<Browser>;
   minimum: { width: number; height: number };
-  /** A frame wants to hold back the unload of the window: has the user already been asked? */
+  /** Called when a frame wants to prevent the unload of the window. True if the user has already been asked. */
   mayUnload(): boolean;
 }
 
@@ -38,20 +38,20 @@ export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAl
 interface Connection {
   browser: Browser;
   page: Page;
-  /** The start-up scripts are in place, and the page may do what it may. */
+  /** Resolves when the start-up scripts and the permissions are in place. */
   prepared: Promise<unknown>;
   /** The script's isolated world in each frame's present document. */
   worlds: Map<number, { frameId: string; origin: string }>;
   minimised: MinimisedWatch;
   loaded: boolean;
   gone: boolean;
-  /** The credential is being handed over anew. */
+  /** The browser is getting the credential again. */
   introducing: boolean;
 }
 
-/** A page that hangs doesn't answer: what only prepares a step waits no longer than this. */
+/** A page that hangs doesn't answer, so the preparation of a load waits no longer than this. */
 const POLITE_MS = 1000;
-/** By then the requests of a network process that ended have failed. */
+/** Within this time, the requests of a network process that has ended fail. */
 const FORGETFUL_MS = 300;
 /** Longest wait for a window. */
 const OPEN_MS = 20_000;
@@ -79,7 +79,8 @@ export class MainWindow implements DesktopWindow {
   async open(): Promise<void> {
     const { scripts } = this.options;
     const { browser, page } = await this.#launch();
-    // The page's process answers some of these only when it has come up. The first document is already on its way then.
+    // Don't wait for these calls: the page's process answers some of them only when it has started, and by then the first
+    // document is already being loaded.
     const prepared = Promise.all([
       page.send('Page.enable'),
       page.send('Runtime.enable'),
@@ -112,7 +113,7 @@ export class MainWindow implements DesktopWindow {
     this.#connection = connection;
   }
 
-  /** A browser that still ends from the last run has the profile, and a new one would only hand over to it. */
+  /** Tries several times: while the browser of the last run is still ending, a new one with the same profile opens no window. */
   async #launch(): Promise<{ browser: Browser; page: Page }> {
     const { loopback, launch } = this.options;
     for (let attempt = 1; ; attempt++) {
@@ -130,7 +131,7 @@ export class MainWindow implements DesktopWindow {
     }
   }
 
-  /** Ends the browser; nobody is asked any more, and what the pages have stored is on the disk afterwards. */
+  /** Ends the browser without asking. Afterwards everything that the pages have stored is on the disk. */
   async destroy(): Promise<void> {
     const browser = this.#connection?.browser;
     this.#destroyed = true;
@@ -141,7 +142,7 @@ export class MainWindow implements DesktopWindow {
     clearTimeout(late);
   }
 
-  /** A second window of this browser; `ask` has the browser open it. One may be on its way at a time. */
+  /** Opens a second window of this browser; `ask` tells the browser to open it. Only one can be opened at a time. */
   async openPrivate(ask: WindowSource['ask'], options: PrivateWindowOptions): Promise<PrivateWindow> {
     if (!this.#connection) throw new Error('The browser has ended');
     const { browser, page } = this.#connection;
@@ -179,7 +180,7 @@ export class MainWindow implements DesktopWindow {
       // An address that differs in its fragment alone keeps the document, and no load follows.
       return loaderId ? undefined : SAME_DOCUMENT;
     };
-    // The browser may have given up its own first load: the page that says so holds the window like any other.
+    // Even the first load may have to leave a page: the browser's error page, if the browser's own first load has failed.
     await this.#leave(connection, connection.loaded ? navigate : () => page.firstLoad(url, connection.prepared), url);
     connection.loaded = true;
   }
@@ -189,7 +190,7 @@ export class MainWindow implements DesktopWindow {
     if (this.#destroyed || !connection) return;
     // A page whose process has ended can't be reloaded, only loaded.
     if (connection.gone) return this.load(this.#url);
-    // A script that never ends would keep the next document out as well.
+    // A script that never ends would also block the next document.
     if (!this.#responsive) connection.page.send('Runtime.terminateExecution').catch(() => {});
     await this.#leave(connection, () => connection.page.send('Page.reload', { ignoreCache: true }));
   }
@@ -285,7 +286,7 @@ export class MainWindow implements DesktopWindow {
       if (frameId === targetId) this.#url = url;
     });
     page.on('Page.loadEventFired', () => {
-      // A document may only hold the window after a user's gesture in it. Without this the close button would just close.
+      // A document can keep the window open only after a user's gesture in it. Without this one, the close button would close it.
       page.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
       if (this.#zoom) this.#inMainWorld(`setZoom(${1.2 ** this.#zoom})`);
       if (this.#minimised) this.#inMainWorld('setMinimised(true)');
@@ -301,10 +302,10 @@ export class MainWindow implements DesktopWindow {
     });
     page.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
       if (type !== 'beforeunload') return;
-      // The window's own question means that somebody wants to close it, or to leave by a way that the guards can't see.
+      // The main frame asks when the user closes the window, or leaves the page in a way that the guards can't see.
       const own = frameId === targetId;
       const accept = !own && this.options.mayUnload();
-      // Answered at once, the browser's own box is never painted.
+      // Answer at once, so that the browser's own dialog is never shown.
       page.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
       if (!accept) this.#signals.emit('vetoed');
       if (own && !navigating) this.#signals.emit('close-request');
@@ -326,15 +327,15 @@ export class MainWindow implements DesktopWindow {
     });
   }
 
-  /** Runs a load that this process has decided on: the window's own question is switched off for it. */
+  /** Runs a load that this process has started. The page doesn't ask whether it may be left. */
   async #leave(connection: Connection, go: () => Promise<unknown>, url = this.#url): Promise<void> {
-    // Counted first: a load that ends meanwhile would switch the question on again.
+    // Count first: otherwise an older load that ends now would switch the question on again.
     const mine = ++this.#leavings;
     await Promise.race([this.#inMainWorld('allowLeaving(true)'), pause(POLITE_MS)]);
     try {
       await this.#untilLoaded(connection, go, url);
     } finally {
-      // The document may have stayed. A newer load has switched the question off for itself.
+      // The document may have stayed, so it must ask again. But a newer load still needs the question switched off.
       if (mine === this.#leavings) this.#inMainWorld('allowLeaving(false)');
     }
   }
@@ -351,7 +352,7 @@ export class MainWindow implements DesktopWindow {
       if ((await Promise.race([go(), loaded])) !== SAME_DOCUMENT) await loaded;
     } catch (error) {
       this.#signals.emit('load-failed');
-      // Whoever opens a lost window again also loads its page: nobody has to be told of this load.
+      // The window was lost. When it is opened again, its page is loaded again, too, so this load only counts as cancelled.
       if (connection !== this.#connection || !connection.browser.protocol.isOpen) throw new LoadError('ERR_ABORTED', url);
       throw connection.gone ? new LoadError('ERR_FAILED', url) : error;
     } finally {
@@ -359,7 +360,7 @@ export class MainWindow implements DesktopWindow {
     }
   }
 
-  /** Calls to a page whose process ends stay unanswered for ever. */
+  /** Rejects when the page's process ends, because the call then never gets an answer. */
   async #unlessGone<T>(work: Promise<T>): Promise<T> {
     const stops: Unsubscribe[] = [];
     const gone = new Promise<never>((_resolve, reject) => {
@@ -387,7 +388,7 @@ export class MainWindow implements DesktopWindow {
   #tellMinimised(value: boolean): void {
     this.#minimised = value;
     this.#inMainWorld(`setMinimised(${value})`);
-    // Pages that never went out of sight have missed their user's return, and with it what they refresh then.
+    // These pages were never hidden, so they don't notice that the user is back. Tell them, because they refresh their data then.
     for (const contextId of value ? [] : (this.#connection?.worlds.keys() ?? []))
       this.#connection?.page.send('Runtime.evaluate', { contextId, expression: 'comeBack()' }).catch(() => {});
   }
@@ -401,11 +402,11 @@ export class MainWindow implements DesktopWindow {
       const next = change(bounds);
       if (next) await protocol.send('Browser.setWindowBounds', { windowId, bounds: next });
     } catch {
-      // The window closed meanwhile.
+      // The window has closed by now.
     }
   }
 
-  /** The browser's network process began anew and has forgotten the credential; requests in flight are lost. */
+  /** Gives the credential to the browser again when its network process has restarted. Requests in flight are lost. */
   async introduceAgain(): Promise<void> {
     const connection = this.#connection;
     if (!connection?.loaded || connection.introducing) return;
@@ -416,12 +417,12 @@ export class MainWindow implements DesktopWindow {
       const expression = `fetch('${PRIVATE_PATHS.install}', { signal: AbortSignal.timeout(3000) }).then(() => true, () => false)`;
       return (await page.send('Runtime.evaluate', { expression, awaitPromise: true })).result.value === true;
     };
-    // Any program on this machine can connect without a credential; only a page that gets through no more has lost it.
+    // Any program on this computer can connect without a credential. The browser has lost it only if its page gets no answer.
     if (!(await reach().catch(() => true))) {
       loopback.refuse();
       await introduce(page, loopback, { urlPattern: 'https://*' }, async () => {
         await page.send('Runtime.evaluate', { expression: '0' });
-        // Requests from before can't be answered for; they have to fail first, or the browser would ask its user.
+        // The browser would ask the user for the credential of older requests, so let them fail first.
         await pause(FORGETFUL_MS);
         loopback.release();
         await reach();
@@ -439,7 +440,7 @@ function thrownText({ exception, text }: Protocol.Runtime.ExceptionDetails): str
   return message ?? String(described ?? text).replace(/^(?:Uncaught )?(?:[A-Za-z]*Error: )?/, '');
 }
 
-/** A window that a page opens past the guards is closed before it has asked for anything. */
+/** Closes every window that a page opens past the guards, before that window can send a request. */
 async function refuseWindows(
   browser: Browser,
   mainTarget: string,
@@ -454,7 +455,7 @@ async function refuseWindows(
       const main = await protocol.send('Target.getTargetInfo', { targetId: mainTarget }).catch(() => null);
       if (main && main.targetInfo.browserContextId !== targetInfo.browserContextId) return take(attached);
     }
-    // Its opener would stand still for as long as it waits.
+    // While the new window waits, the page that opened it is blocked.
     protocol.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => {});
     protocol.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {});
   });

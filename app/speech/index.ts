@@ -29,7 +29,7 @@ export function validateSpeech(value: unknown): SpeechRequest {
   return { action, text, voice, rate, volume };
 }
 
-/** PowerShell reads the script from a real file: from a packed application it lies in the unpacked folder beside it. */
+/** PowerShell needs the script as a real file. For a packed application, that file is in the unpacked folder beside it. */
 export const speechScriptPath = (root: string): string =>
   join(
     root.replace(`${sep}app.asar${sep}`, `${sep}app.asar.unpacked${sep}`).replace(/app\.asar$/, 'app.asar.unpacked'),
@@ -81,7 +81,7 @@ export async function systemSpeech(input: unknown, options: SpeechOptions): Prom
         reject(error);
       }
     });
-    // The text goes in here, never on a command line.
+    // The text is sent here, and never on a command line.
     child.stdin.end(JSON.stringify(request));
   });
 }

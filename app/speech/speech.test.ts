@@ -46,7 +46,7 @@ it('changes the volume of samples and of nothing else', () => {
   for (const [bytes, message] of broken) expect(() => applyVolume(Buffer.from(bytes), 50)).toThrow(message);
 });
 
-it('speaks on macOS with installed voices only, the text over standard input', async () => {
+it('uses only installed voices on macOS, and sends the text through standard input', async () => {
   const list = 'Tingting            zh_CN    # 你好\nBad News  en-US # The light\nnot a voice\n';
   expect(parseVoices(list).map(({ name, language }) => [name, language])).toEqual([
     ['Tingting', 'zh-CN'],
@@ -80,7 +80,7 @@ it.each([
   else expect(await speaking).toEqual(outcome);
 });
 
-it('speaks one line at a time, and says so where the system is mute', async () => {
+it('speaks one line at a time, and reports a system that can’t speak', async () => {
   let finish = () => {};
   let ask: (input: unknown) => unknown = () => {};
   registerSpeech({

@@ -1,4 +1,4 @@
-/** What whoever builds a release decides. */
+/** Settings that are made when a release is built. */
 
 /**
  * The Ed25519 key, in PEM form, that every page bundle, installer and delta plan must be signed for. The build puts

@@ -1,6 +1,6 @@
 import { type Deadline, type DeadlineOptions, deadline } from '../rules/deadline.ts';
 
-/** One request, and what is made of its reply. Both end at the limits, and nothing of the reply stays open afterwards. */
+/** Sends a request and passes the reply to `use`. The limits cover both, and afterwards the reply's body is closed. */
 export async function converse<T>(
   { signal, ...limits }: DeadlineOptions & { signal?: AbortSignal },
   ask: (signal: AbortSignal) => Promise<Response>,

@@ -1,4 +1,4 @@
-/** One Ed25519 key answers for pages, installers and delta plans alike. */
+/** Pages, installers and delta plans are all signed with the same Ed25519 key. */
 import { createPublicKey, verify } from 'node:crypto';
 import { isSignature, type ReleaseSignature } from '../rules/releases.ts';
 
@@ -15,7 +15,7 @@ export function verifySigned(
   const { algorithm, issuedAt, value } = signature;
   try {
     const key = createPublicKey(publicKey);
-    // A key of another kind would bring its own algorithm along.
+    // A key of another kind would use another algorithm.
     const genuine = key.asymmetricKeyType === 'ed25519' && verify(null, bytesAt(issuedAt), key, Buffer.from(value, 'base64'));
     return genuine ? { algorithm, issuedAt, value } : null;
   } catch {

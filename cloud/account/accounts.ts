@@ -45,14 +45,14 @@ export interface Entry {
   about?: string;
   /** Yuan paid, where money came in. */
   cash?: number;
-  /** The charge that this gives back. */
+  /** The id of the charge that this entry refunds. */
   refunds?: string;
   /** The studio whose employee paid. */
   studio?: string;
 }
 
 interface Movement {
-  /** The operation's id: the same operation never moves anything twice. */
+  /** A second movement with the same id changes nothing. */
   id: string;
   wallet: string;
   kind: string;
@@ -78,10 +78,10 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
   const entries = state.table<Entry>('ledger');
   const sessions = state.table<{ username: string; at: number }>('sessions');
 
-  /** By wallet: nothing is spent from it and no gift collected. */
+  /** Frozen wallets, by their name: they can't pay and can't collect gifts. */
   const freezes = state.table<{ reason: string }>('freezes');
 
-  // Balances are sums of the ledger; the running sums only save adding it up for every request.
+  // A balance is the sum of its ledger entries. These running sums save adding them up for every request.
   const sums = new Map<string, Parts>();
   const add = (wallet: string, parts: Parts, sign: 1 | -1) => {
     const sum = { ...sums.get(wallet) };
@@ -121,7 +121,7 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
       ...(movement.studio ? { studio: movement.studio } : {}),
     };
     entries.set(entry.id, entry);
-    // The ledger and its sum change in the same breath; should the step be undone, so is the sum.
+    // The sum changes together with the ledger. If the step is undone, the sum is restored too.
     add(entry.wallet, parts, 1);
     state.undo(() => add(entry.wallet, parts, -1));
     onEntry(entry);
@@ -144,7 +144,7 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
   /** A studio's owner pays from the team's wallet, everybody else from their own. */
   const walletOf = (account: Account) => (account.role === 'studio' ? `team:${account.username}` : account.username);
 
-  /** Brings in an amount, or with a negative one takes it out again. */
+  /** Adds an amount, or takes it out if it is negative. */
   const move = (movement: Movement): Entry => {
     const known = entries.get(movement.id);
     if (known) return known;
@@ -152,12 +152,12 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
     return record(movement, units < 0 ? take(movement.wallet, -units) : { [movement.source ?? 'admin']: units });
   };
 
-  /** From the team to the employee, or with a negative amount back. */
+  /** Moves balance from the team to the employee, or back if the amount is negative. */
   const allocate = (owner: Account, employee: string, id: string, amount: number) => {
     const kind = amount > 0 ? 'team_allocate' : 'team_reclaim';
     const common = { kind, actor: owner.username, about: employee, source: 'transfer' as const };
     move({ ...common, id: `${owner.username}/${id}:employee`, wallet: employee, amount });
-    // The super administrator gives without a purse; a studio's owner gives what the team has.
+    // What the super administrator gives costs nobody anything; a studio's owner gives from the team's balance.
     if (!owner.primaryAdmin) move({ ...common, id: `${owner.username}/${id}:team`, wallet: walletOf(owner), amount: -amount });
   };
 
@@ -202,7 +202,7 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
     },
     passToTeam,
     allocate,
-    /** Whoever leaves a team leaves the rest of the balance there. Gives its amount; nobody else loses anything. */
+    /** Gives the balance of an employee who leaves back to the team, and returns its amount. For other accounts that is 0. */
     leaveTeam({ username, studio = '' }: Account): number {
       const owner = accounts.get(studio);
       const rest = owner ? balanceOf(username) : 0;
@@ -232,16 +232,16 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
         const entry = record({ id, wallet, about, kind: 'refund', note: o.note, at: o.at, refunds: o.charge }, parts);
         const payer = accounts.get(wallet);
         const studio = accounts.get(charge.studio ?? payer?.studio ?? '');
-        // The employee has left the team since, and what was left of the balance stayed there.
+        // The employee has left the team by now, so the refund goes to the team, as the rest of their balance did.
         if (studio && (payer?.deletedAt || payer?.studio !== studio.username))
           allocate(studio, wallet, id, -amountOf(entry.units));
-        // The user has become a studio since, and pays from the team's wallet.
+        // The user has become a studio by now and pays from the team's wallet, so the refund goes there.
         else if (payer?.role === 'studio') passToTeam(wallet);
         return entry;
       });
     },
     move,
-    /** Takes an amount out of one source alone; the caller has seen that it holds so much. */
+    /** Takes an amount from one source only. The caller has checked that the source holds enough. */
     takeFrom: (movement: Movement & { source: Source }): Entry =>
       entries.get(movement.id) ?? record(movement, { [movement.source]: -unitsOf(movement.amount) }),
 
@@ -257,7 +257,7 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
       const token = cookieOf(request);
       if (token) sessions.delete(sessionKey(token));
     },
-    /** Ends every session of an account but the one that asks. */
+    /** Ends every session of an account except the one of this request. */
     closeOthers(username: string, request?: Request) {
       const own = request && sessionKey(cookieOf(request));
       for (const [key, session] of [...sessions.entries()])
@@ -281,7 +281,7 @@ export const CLEARED_COOKIE = `${COOKIE_NAME}=; Path=/; Max-Age=0; HttpOnly; Sec
 const cookieOf = (request: Request) =>
   new RegExp(`(?:^|;\\s*)${COOKIE_NAME}=([^;]+)`).exec(request.headers.get('cookie') ?? '')?.[1] ?? '';
 
-/** The state holds no session that could be used by whoever reads it. */
+/** Only a digest of the token is stored, so nobody can sign in with what they read in the state. */
 const sessionKey = (token: string) => createHash('sha256').update(token).digest('hex');
 
 const derive = (password: string, salt: string) => scryptSync(password, salt, 32, { N: 1024 });
@@ -298,7 +298,7 @@ function samePassword(stored: string, password: string): boolean {
   return known.length === entered.length && timingSafeEqual(known, entered);
 }
 
-/** The account as every reply names it. */
+/** The account as it appears in every reply. */
 export function userOf(service: Accounts, account: Account): Json {
   const credits = service.balanceOf(service.walletOf(account));
   return {

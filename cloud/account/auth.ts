@@ -32,7 +32,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
   const useCode = (key: string, entered: string) => {
     const known = codes.get(key);
     const valid = known && known.tries < 5 && clock.now() < known.at + VALID_MS && known.code === entered;
-    // Guessing has to end somewhere: six digits are few. The count is kept although the request is refused.
+    // Six digits can be guessed, so a code allows only a few tries. The count is kept although the request is refused.
     if (known && !valid) codes.patch(key, { tries: known.tries + 1 });
     if (!valid) throw new Refusal(400, '邮箱验证码错误或已过期', { code: 'invalid_email_code' });
   };
@@ -46,7 +46,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
     [...new Set([...known, text(call.request.headers.get(HEADER_NAMES.machine), 200)])].filter(Boolean);
   const email = (call: Call) => text(call.body.email, 254).toLowerCase();
 
-  /** An installed invitation counts only with the proof that its installer carried; a typed code counts as it is. */
+  /** An invitation from an installer counts only with the proof that came with it. A code that the user typed needs none. */
   const inviter = (call: Call): string => {
     const [code = '', proof] = text(call.body.installationInvitation, 100).split('.');
     if (!code) return text(call.body.referral, 64);
@@ -71,7 +71,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
       access: 'open',
       answer(call) {
         if (call.scenario('auth.incomplete')) return json({ ok: true, authenticated: true, user: {} });
-        // "Nobody" is an answer like any other.
+        // Not an error: that nobody is signed in is a normal answer here.
         if (!call.visitor) return json({ ok: false, error: '请先登录', authenticated: false, user: null }, 401);
         return signedIn(call.visitor);
       },

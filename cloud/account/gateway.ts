@@ -1,13 +1,13 @@
-// The payment platform: its entry sends on to a cashier page, and that back to the cloud's origin. Each of the two payment
-// methods shows one of the platform's two templates.
+// The payment platform. Its entry redirects to a cashier page, which leads back to the cloud after the payment. Each of the
+// two payment methods shows one of the platform's two page templates.
 import QRCode from 'qrcode';
 import type { Cloud } from '../index.ts';
 import { type Order, ordersOf, settle } from './payments.ts';
 
-/** What a phone would read. Opening it pays, as the button on the page does. */
+/** The address in the QR code. Opening it pays, like the button on the page. */
 export const paymentCode = (cloud: Pick<Cloud, 'hosts'>, id: string) => `${cloud.hosts.gateway}/pay/${id}/done`;
 
-/** The code alone, or small on a poster as merchants upload them. */
+/** The QR code alone, or small on a poster like those that merchants upload. */
 async function codePicture(text: string, poster: boolean): Promise<string> {
   const code = await QRCode.toString(text, { type: 'svg', margin: 4, width: 360 });
   if (!poster) return code;
@@ -52,7 +52,7 @@ export async function gatewayHost(cloud: Cloud, url: URL): Promise<Response> {
   if (action === 'code')
     return reply(await codePicture(paymentCode(cloud, order.id), order.provider === 'alipay'), 'image/svg+xml');
   if (action === 'done') {
-    // The platform notifies the cloud by itself: nobody need be there to ask.
+    // The platform notifies the cloud itself, so the order is settled even if no page asks about it.
     if (order.status === 'pending' && left > 0)
       cloud.state.together(() => settle(cloud, orders.patch(order.id, { paidAtGateway: true })));
     return go(`${cloud.hosts.cloud}/?payment_return=${order.id}`);

@@ -6,7 +6,7 @@ type Store = Pick<Cloud, 'state'>;
 export const PROVIDERS = ['alipay', 'wechat'] as const;
 
 export interface Channel {
-  /** Of this version of the settings. */
+  /** New each time the channel's settings are saved. */
   id: string;
   provider: (typeof PROVIDERS)[number];
   gateway: string;

@@ -47,7 +47,7 @@ export function viewOf(cloud: Cloud, order: Order): Json {
   };
 }
 
-/** Brings a paid order's balance in, and the inviter's share with it: once, however often it is asked for. */
+/** Books a paid order's balance and the inviter's share of it. Calling it again books nothing more. */
 export function settle(cloud: Cloud, order: Order): Order {
   if (order.status === 'paid' || !order.paidAtGateway) return order;
   const { accounts, state } = cloud;

@@ -40,7 +40,7 @@ const addDays = (from: string, days: number) => beijingDay(Date.parse(`${from}T0
 
 export function createRewards({ state, accounts, clock }: Pick<Cloud, 'state' | 'accounts' | 'clock'>) {
   const rewards = state.table<Rewards>('rewards');
-  /** By the gift's entry: how much was taken back, and how much of that was spent already and is still owed. */
+  /** Revoked gifts by their ledger entry: how much was revoked, and how much of that was already spent and is still owed. */
   const revocations = state.table<{ units: number; owed: number; at: number; recovered: number }>('revocations');
   /** By order: shares that wait for an administrator's review. */
   const heldShares = state.table<{ inviter: string; invitee: string; amount: number; cancelled?: true }>('held-shares');
@@ -58,7 +58,7 @@ export function createRewards({ state, accounts, clock }: Pick<Cloud, 'state' | 
     heldShares,
     of,
     byCode: (code: string) => [...rewards.values()].find(one => one.code === code && one.enrolled),
-    /** Binds a new account to whoever invited it. An unknown code binds nothing and stops nobody. */
+    /** Links a new account to the one that invited it. An unknown code is ignored. */
     invite(username: string, code: string) {
       const inviter = this.byCode(code);
       if (inviter && inviter.username !== username) rewards.set(username, { ...of(username), invitedBy: inviter.username });
@@ -164,7 +164,7 @@ export const rewardRoutes = (cloud: Cloud): Route[] => {
     if (index < 0 || date > today || (makeup && own.signed.some(one => one.makeup)))
       throw new Refusal(409, '所选日期不能补签', { code: 'makeup_unavailable' });
     const signed = [...own.signed, { day: date, makeup }];
-    // The last gift is for the seventh signed day, whichever day was made up for.
+    // The amount depends on how many days are signed, not on which day this is.
     const movement = { id: `signin:${account.username}:${date}`, wallet: accounts.walletOf(account), kind: 'signin' };
     accounts.move({ ...movement, source: 'signin', amount: gift(signed.length - 1) });
     return { ...own, signed };

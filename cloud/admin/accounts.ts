@@ -81,7 +81,7 @@ export const adminAccountRoutes = (cloud: Cloud): Route[] => {
   const living = () => [...accounts.accounts.values()].filter(account => !account.deletedAt);
   const hasEmployees = (studio: Account) => living().some(one => one.studio === studio.username);
 
-  /** Something that the studio pays for still runs. When it fails, its price comes back. */
+  /** Whether something that the studio pays for is still running. If it fails, the studio gets its price back. */
   function isAtWork({ username }: Account): boolean {
     const running = new Map<string | undefined, string>();
     for (const task of cloud.tasks.tasks.values()) if (!cloud.tasks.ended(task)) running.set(task.id, task.username);
@@ -94,7 +94,7 @@ export const adminAccountRoutes = (cloud: Cloud): Route[] => {
     );
   }
 
-  /** The account of the address, if the caller may act on it: never an administrator, a studio only as super administrator. */
+  /** The account in the path, if the caller may change it. Administrators are protected; studios need the super administrator. */
   function managed(call: Call): Account {
     const account = accountNamed(cloud, call.params.user);
     if (account.role === 'admin') throw new Refusal(403, '管理员账号受保护', { code: 'forbidden' });
@@ -165,7 +165,7 @@ export const adminAccountRoutes = (cloud: Cloud): Route[] => {
     else
       state.together(() => {
         accounts.leaveTeam(account);
-        // The team's owner has no say over an administrator.
+        // An administrator belongs to no team.
         const { studio, teamNote, ...own } = account;
         accounts.accounts.set(account.username, { ...own, role });
       });

@@ -7,7 +7,7 @@ import type { Cloud } from '../index.ts';
 import { accountNamed, amountIn, invalid, iso, once, requireSuper } from './common.ts';
 
 const BY_HAND = 'manual:';
-/** A second funding of a studio within this time may be the first one again. */
+/** A second funding of the same studio within this time may be a mistake, so it has to be confirmed. */
 const RECENT_MS = 10 * 60_000;
 
 export const isBookedByHand = (entry: Entry): boolean => entry.id.startsWith(BY_HAND);
@@ -20,13 +20,13 @@ export const adminBalanceRoutes = (cloud: Cloud): Route[] => {
     note: text(call.body.note, 500),
   });
 
-  /** Also a repeated operation is answered with the balance of now. */
+  /** The current balance. A repeated operation gets this too, not the balance after its first run. */
   function balanceOf(call: Call): number {
     const account = accounts.accounts.get(call.params.user ?? '');
     return account ? accounts.balanceOf(accounts.walletOf(account)) : 0;
   }
 
-  /** The request names the wallet it means, so an account that became a studio meanwhile isn't changed by mistake. */
+  /** The request says which kind of wallet it means, so an account that has become a studio by now isn't changed by mistake. */
   function target(call: Call): Account {
     const account = accountNamed(cloud, call.params.user);
     if (account.role === 'admin') throw invalid('管理员余额不限，无需调整');
@@ -69,7 +69,7 @@ export const adminBalanceRoutes = (cloud: Cloud): Route[] => {
   }
 
   function fund(call: Call): Json {
-    // A confirmation doesn't make it another operation.
+    // Left out of the comparison: a request that is sent again with a confirmation is still the same operation.
     const { confirmPreviousId, ...asked } = call.body;
     const work = (id: string) => {
       const studio = accountNamed(cloud, call.params.user);

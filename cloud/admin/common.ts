@@ -52,8 +52,8 @@ export function pageOf<Row>(call: Call, all: readonly Row[], pageSize: number) {
 const ALL_ADMINISTRATORS = '*administrators';
 
 /**
- * Runs the request's operation once, whichever administrator repeats it: a window's session may change hands between two
- * tries. Its address counts as a part of it: the same id for another account is a conflict.
+ * Runs the request's operation once, even if another administrator repeats it: the account in a window may change between two
+ * tries. The path counts as part of the request: the same id for another account is a conflict.
  */
 export function once(cloud: Cloud, call: Call, work: (id: string) => Json, asked: Json = call.body): Json {
   const id = typeof call.body.id === 'string' ? call.body.id : '';

@@ -160,7 +160,7 @@ function paymentRoutes(cloud: Cloud): Route[] {
   function orders(call: Call): Json {
     const all = [...ordersOf(cloud).values()].sort((a, b) => b.createdAt - a.createdAt);
     const { rows, page, pages } = pageOf(call, all, PAGE_SIZE);
-    // The address of the cashier is the payer's alone.
+    // Only the payer may see the address of the cashier.
     return {
       orders: rows.map(order => ({ ...viewOf(cloud, order), checkoutUrl: undefined, qr: undefined })),
       more: page < pages,

@@ -27,7 +27,7 @@ test('no path answers a visitor, a user or a studio', async () => {
       expect((await caller.send(method, path.replace(/\{\w+\}/g, 'demo'))).status, `${method} ${path}`).toBe(status);
 });
 
-test("an ordinary administrator is refused what is the super administrator's", async () => {
+test('an ordinary administrator is refused what only the super administrator may do', async () => {
   const id = randomUUID();
   const refused: [string, string, object?][] = [
     ['POST', 'users', { username: 'second', email: 'a@b.example', password: 'long enough', role: 'admin' }],
@@ -50,7 +50,7 @@ test("an ordinary administrator is refused what is the super administrator's", a
   expect(rows.map((row: { kind: string }) => row.kind)).not.toContain('recharge');
 });
 
-test('an id books once, and never for another request or account', async () => {
+test('a booking is made once for its id, and the id is refused for another request or account', async () => {
   const body = { id: randomUUID(), mode: 'deduct', amount: 0.2 };
   const adjust = (name: string, sent = body) => owner.post(`/api/admin/users/${name}/adjust`, sent);
   expect((await adjust('lowfund')).body).toMatchObject({ credits: 0.3, change: -0.2 });
@@ -87,7 +87,7 @@ test("a studio's prices hold for its employees, and a new studio keeps its balan
   expect([balanceOf('linxi'), balanceOf('team:linxi')]).toEqual([0, before]);
 });
 
-test('what a new studio had paid before comes back to its team; it stays while an order may still bring money', async () => {
+test('charges from before an account became a studio are refunded to its team; an open order prevents deletion', async () => {
   const user = await client(cloud, 'demo');
   const { accounts } = cloud.inside;
   accounts.charge({ id: 'charge:later', wallet: 'demo', kind: 'consume', amount: 2.7 });
@@ -107,7 +107,7 @@ test('what a new studio had paid before comes back to its team; it stays while a
   expect(await remove()).toBe(200);
 });
 
-test("a cash refund takes only unspent money, and its share of the inviter's gift", async () => {
+test('only unspent money can be refunded in cash, and the inviter loses the matching part of the gift', async () => {
   const detailOf = async (name: string) => (await owner.get(`/api/admin/rewards?username=${name}`)).body.detail;
   const act = (more: object) =>
     owner.post('/api/admin/rewards', { id: randomUUID(), username: INVITED, reason: '客户申请', ...more });
@@ -123,11 +123,11 @@ test("a cash refund takes only unspent money, and its share of the inviter's gif
   expect((await detailOf('linxi')).grants[0]).toMatchObject({ units: 10_000_000, revoked_units: 5_000_000 });
 });
 
-/** Every wallet as the sum of its ledger. */
+/** A wallet's balance, added up from its ledger entries. */
 const sumOf = (wallet: string) =>
   [...cloud.inside.accounts.entries.values()].reduce((sum, entry) => sum + (entry.wallet === wallet ? entry.units : 0), 0) / 1e6;
 
-/** A video that is still being made, and will fail. */
+/** Orders a video that is still being made and will fail later. */
 async function orderInVain(customer: Client): Promise<void> {
   cloud.arm('video.fail', { match: { path: '/api/derodo/v1/videos' } });
   const parameters = { resolution: '720p', ratio: '16:9', duration: 5 };
@@ -139,7 +139,7 @@ test.each([
   ['is deleted by the studio', () => client(cloud, 'studio').then(one => one.send('DELETE', '/api/agent/employees/studio01'))],
   ['is deleted by an operator', () => operator.send('DELETE', '/api/admin/users/studio01')],
   ['becomes an administrator', () => owner.post('/api/admin/users/studio01/role', { role: 'admin' })],
-])('an employee who %s leaves the balance with the team, and what comes back later too', async (_, leave) => {
+])('the balance of an employee who %s goes to the team, and so do later refunds', async (_, leave) => {
   await cloud.close();
   cloud = createCloud({ pace: 'demo' });
   [owner, operator] = await Promise.all([client(cloud, 'owner'), client(cloud, 'operator')]);
@@ -161,7 +161,7 @@ test.each([
   for (const wallet of ['studio01', 'team:studio']) expect(sumOf(wallet)).toBe(balanceOf(wallet));
 });
 
-test('a frozen studio hands out nothing until it is free again, and may take back', async () => {
+test('a frozen studio can take balance back from employees, but gives them none until it is unfrozen', async () => {
   const studio = await client(cloud, 'studio');
   const act = (action: string) =>
     owner.post('/api/admin/rewards', { id: randomUUID(), username: 'studio', action, reason: '核对充值凭证' });
@@ -175,7 +175,7 @@ test('a frozen studio hands out nothing until it is free again, and may take bac
   expect([await move(first, 'add'), balanceOf('studio01')]).toEqual([200, before]);
 });
 
-test('what was paid at the gateway is booked although nobody asks for it afterwards', async () => {
+test('a payment at the gateway is booked even if no page asks about it afterwards', async () => {
   const demo = await client(cloud, 'demo');
   const pay = { requestId: 'first-order', provider: 'alipay', amount: '10' };
   const { id } = (await demo.post('/api/payments/orders', pay)).body.order;
@@ -184,7 +184,7 @@ test('what was paid at the gateway is booked although nobody asks for it afterwa
   expect([balanceOf('demo'), sumOf('demo')]).toEqual([before + 10, before + 10]);
 });
 
-test('an account whose past is made at its first sign-in gets in whatever became of the models', async () => {
+test('an account that gets its sample works at the first sign-in can sign in even if their model was deleted', async () => {
   const { models } = cloud.inside.catalog;
   models.delete('yunjing-2-pro');
   expect((await (await client(cloud, 'heavy')).get('/api/user/tasks')).body.total).toBe(2000);

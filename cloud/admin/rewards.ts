@@ -24,7 +24,7 @@ interface AuditRow {
   reason: string;
 }
 
-/** One action on its way: who acts on whom, why, and the id under which it books. */
+/** One action: who does it to which account, why, and the id under which it is booked. */
 interface Action {
   account: Account;
   wallet: string;

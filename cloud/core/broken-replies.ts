@@ -4,7 +4,7 @@ import type { Armed, ScenarioName } from './scenarios.ts';
 
 const CATCH_UP_MS = 20;
 
-/** What happens to requests and replies on their way: breaks, waits and trickles, as scenarios ask for them. */
+/** Breaks, holds and slows down requests and replies, as armed scenarios ask for it. */
 
 type Take = (name: ScenarioName) => Armed | undefined;
 
@@ -18,7 +18,7 @@ const aborted = (signal: AbortSignal) =>
     else signal.addEventListener('abort', () => reject(signal.reason), { once: true });
   });
 
-/** Lets go of a reply when the caller has gone. The work behind it goes on. */
+/** Rejects as soon as the caller aborts the request. The work itself goes on. */
 export const unlessAborted = <T>(signal: AbortSignal, work: Promise<T>): Promise<T> => Promise.race([work, aborted(signal)]);
 
 export async function sendReply(
@@ -71,7 +71,7 @@ export async function sendReply(
     const piece = rest!.subarray(0, rate ? Math.max(1, Math.round(rate / 10)) : undefined);
     rest = rest!.subarray(piece.length);
     if (!rate) return piece;
-    // Timers are too coarse for the pieces of a fast line: what they come late by is made up for with the next ones.
+    // Timers are too coarse for a fast connection. When one fires late, the next pieces are sent sooner to make up for it.
     dueAt = Math.max(dueAt, performance.now() - CATCH_UP_MS) + (piece.length / rate) * 1000;
     const early = dueAt - performance.now();
     if (early > 0) await new Promise(done => setTimeout(done, early));
@@ -94,7 +94,7 @@ export async function sendReply(
   };
   request.signal.addEventListener('abort', leave);
 
-  // Without a buffer of its own the stream reads no faster than its reader does.
+  // The stream has no buffer (`highWaterMark: 0`), so it reads no faster than its reader does.
   const body = new ReadableStream<Uint8Array>(
     {
       start(controller) {

@@ -14,7 +14,7 @@ export function createClock(o: { speed?: number; at?: number } = {}): Clock {
   const sleepers = new Set<{ due: number; timer?: ReturnType<typeof setTimeout>; wake(): void }>();
   const now = () => base + (Date.now() - since) * speed;
 
-  /** A change of speed or a jump moves every wait that is under way. */
+  /** Ends the waits that are due and sets the other timers again: a jump or a change of speed moves the end of every wait. */
   const settle = () => {
     for (const sleeper of sleepers) {
       clearTimeout(sleeper.timer);

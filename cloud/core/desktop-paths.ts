@@ -5,7 +5,7 @@ type Test = (method: string, url: URL) => boolean;
 const write = (method: string) => method !== 'GET' && method !== 'HEAD';
 const ofDesktop = (url: URL) => url.searchParams.get('storage') === 'local' || url.searchParams.get('thumbnail') === '1';
 
-/** What the desktop answers itself or refuses. That such a request comes here is a fault of the program, and must be seen. */
+/** Requests that the desktop answers or refuses itself. One that arrives here shows a fault in the program, so it is refused. */
 const strays: [RegExp, Test][] = [
   [/^\/api\/(?:desktop-local|desktop-storage|desktop|desktop-dev)\//, () => true],
   [/^\/api\/library\/assets$/, (method, url) => ofDesktop(url) || (write(method) && url.searchParams.get('storage') !== 'cloud')],
@@ -17,7 +17,7 @@ const strays: [RegExp, Test][] = [
   [/^\/api\/user\/video-upscales\/(?:options|sources|upload|[^/]+\/(?:quote|create))$/, () => true],
 ];
 
-/** A page that works with a library on the disk always says `inLibrary`; without one, as in the demonstration, its picture comes here. */
+/** A picture from a page without a library on the disk, as in the demonstration. With a library, the page sends `inLibrary`. */
 export const isPictureUpload = (body: Record<string, unknown>): boolean =>
   body.inLibrary === undefined && String(body.dataUrl).startsWith('data:image/');
 

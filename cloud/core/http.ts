@@ -14,7 +14,7 @@ export interface Call {
   url: URL;
   params: Record<string, string>;
   query: URLSearchParams;
-  /** The JSON body, whatever its type says; empty when there is none. */
+  /** The JSON body, whatever its content type; empty if there is none. */
   body: Json;
   form: FormData | null;
   /** The session's account. Handlers that anybody may call use `visitor`. */

@@ -80,7 +80,7 @@ export function withoutSecrets(value: unknown): unknown {
   );
 }
 
-/** Ended requests, one a line, for people to read. No reply waits for its line. */
+/** Writes ended requests to a file for people to read, one a line. It writes a little later, so that no reply has to wait. */
 export function openLogFile(folder: string) {
   const path = join(folder, 'requests.jsonl');
   mkdirSync(folder, { recursive: true });

@@ -8,8 +8,8 @@ interface Operation {
 }
 
 /**
- * Runs an operation with an id of its own once. Its outcome is kept in the same step as what it changed, so a repeated
- * request gets the first answer, and another request under the same id changes nothing.
+ * Runs an operation only once for its id. The outcome is stored in the same step as the changes, so a repeated request gets the
+ * first answer. A different request with the same id is refused.
  */
 export function onceById(state: State, owner: string, id: string, body: Json, work: () => Json): Json {
   if (!/^[\w:.-]{8,100}$/.test(id)) throw new Refusal(400, '操作编号无效', { code: 'invalid_operation' });

@@ -36,7 +36,7 @@ interface Facts {
 
 export interface Scenarios {
   arm(name: ScenarioName, options?: ScenarioOptions): Armed;
-  /** Armed, but no request ever met them. */
+  /** Armed scenarios that no request has matched. */
   unused(): string[];
   clear(): void;
 }

@@ -27,9 +27,9 @@ export interface Table<T> {
 
 export interface State {
   table<T>(name: string): Table<T>;
-  /** What `work` changes is kept together or not at all. It must not wait: nothing else may run in between. */
+  /** Keeps all changes of `work`, or none if it throws. `work` must be synchronous, so that nothing else runs in between. */
   together<T>(work: () => T): T;
-  /** What else has to be taken back when the running step fails. */
+  /** Adds something to undo, besides the records, if the running step fails. */
   undo(work: () => void): void;
   close(): void;
 }
@@ -41,8 +41,8 @@ interface Step {
 }
 
 /**
- * The state of the cloud, in memory and, with a folder, in one file of changes: each step is one line, written before the
- * answer leaves. A program that is killed loses at most a line that nobody was told about.
+ * The state of the cloud, in memory and, with a folder, in one file of changes. Each step is one line, written before the reply
+ * leaves, so a killed program loses at most a step that was never answered.
  */
 export function openState(folder?: string): State {
   const tables = new Map<string, Map<string, unknown>>();
@@ -151,7 +151,7 @@ function readLines(path: string): Change[][] {
     .map(line => JSON.parse(line) as Change[]);
 }
 
-/** Every start begins with a file that holds each record once. */
+/** Replaces the file at every start, so that it holds each record only once. */
 function rewrite(path: string, tables: Map<string, Map<string, unknown>>): number {
   const fresh = `${path}.new`;
   const file = openSync(fresh, 'w', 0o600);

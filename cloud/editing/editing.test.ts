@@ -18,7 +18,7 @@ afterAll(() => cloud.close());
 
 const picture = (name: string) => `data:image/jpeg;base64,${readFileSync(sceneFile(name), 'base64')}`;
 
-test('speech is heard where there is sound', async () => {
+test('speech is found where there is sound', async () => {
   const samples = Float32Array.from({ length: 48_000 }, (_, at) => (at >= 16_000 && at < 32_000 ? Math.sin(at / 5) / 4 : 0));
   const form = new FormData();
   form.set('requestId', 'speech');
@@ -26,7 +26,7 @@ test('speech is heard where there is sound', async () => {
   expect((await demo.post('/api/editing/transcribe', form)).body.segments).toMatchObject([{ start: 1, end: 2 }]);
 });
 
-test('a clip that was made here is heard by its own dialogue', async () => {
+test('the transcript of a clip that was made here is the dialogue of its prompt', async () => {
   const prompt = '场景：渡口\n对白：船夫：“姑娘，今夜不开船了。” 沈青禾（轻声）：“我等一个人。”\n声音：水声。';
   const silent = '场景：渡口\n画面：江面起雾。\n声音：水声。';
   const folder = await mkdtemp(join(tmpdir(), 'davedu-speech-'));
@@ -46,7 +46,7 @@ test('a clip that was made here is heard by its own dialogue', async () => {
   await rm(folder, { recursive: true });
 });
 
-test('a place goes on until the frames change, and a repeated id answers only its own request', async () => {
+test('a place continues until the frames change; a repeated id is refused for a different request', async () => {
   const frames = ['inn', 'inn', 'snow'].map((name, at) => ({ time: at * 2, dataUrl: picture(name) }));
   const request = {
     requestId: 'look',
@@ -64,7 +64,7 @@ test('a place goes on until the frames change, and a repeated id answers only it
   expect((await demo.post('/api/editing/vision', { ...request, duration: 6 })).status).toBe(409);
 });
 
-test('a window that is sent again while it is being worked on calls the provider once', async () => {
+test('a request that is sent again while it is being worked on calls the provider once', async () => {
   const request = { requestId: 'again', duration: 5, frames: [{ time: 1, dataUrl: picture('inn') }] };
   await Promise.all([demo.post('/api/editing/vision', request), demo.post('/api/editing/vision', request)]);
   expect(cloud.log.entries.filter(entry => entry.created === 'again')).toHaveLength(1);

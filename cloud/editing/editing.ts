@@ -50,7 +50,7 @@ export const editingRoutes = (cloud: Cloud): Route[] => {
     return { settings: { ...settings, ...usable } };
   };
 
-  /** A window that was answered, or is being worked on, gets that same answer, without another call of the provider. */
+  /** A repeated request gets the first one's answer, even while that is being worked on, without another call of the provider. */
   async function once(call: Call, kind: Kind, id: unknown, content: string | Buffer, work: () => Promise<Json>): Promise<Json> {
     if (!isUsable(own(call)[kind])) throw new Refusal(409, `请先配置${NAMES[kind]}接口`, { code: 'interface_not_configured' });
     if (!isId(id)) throw new Refusal(400, '请求编号无效', { code: 'invalid_request_id' });

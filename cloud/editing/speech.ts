@@ -1,5 +1,5 @@
-// No model listens. A clip that was made here says which one it is, and so what is said in it; in any other sound somebody is
-// taken to say the next line of a small story wherever it is loud enough.
+// No model listens. The first notes of a clip that was made here tell which clip it is, and its prompt tells what is said in it.
+// For other sounds, the lines of a small story are placed wherever it is loud enough.
 import { Refusal } from '../core/http.ts';
 import { type Cue, hearMelody, melodyOf, spokenIn } from '../media/voice.ts';
 
@@ -44,7 +44,7 @@ function isAudible(data: Buffer): boolean {
 
 const rounded = (seconds: number) => Math.round(seconds * 100) / 100;
 
-/** `made` are the videos of whoever asks. */
+/** `made` are the videos of the account that asks. */
 export function transcribe(wav: Buffer, made: Iterable<{ prompt: string; duration: number }> = []): Cue[] {
   const { rate, data } = readWav(wav);
   const opening = Float32Array.from(

@@ -1,5 +1,5 @@
-// No model looks: each frame is reduced to a few colours. A new place begins where they change much, a frame of one colour is a
-// suspected defect, and the liveliest stretch is the highlight.
+// No model looks: each frame is reduced to a few colours. A new place begins where they change a lot, a frame of one colour is a
+// suspected defect, and the part with the most change is the highlight.
 import { createHash } from 'node:crypto';
 import sharp from 'sharp';
 import { isJson, type Json, listOf, Refusal, text } from '../core/http.ts';
@@ -12,7 +12,7 @@ interface Frame {
 
 const GRID = 6;
 const MOST_FRAMES = 14;
-/** Mean difference of the colours, of 255, from which on two frames show different places. */
+/** Two frames show different places if their colours differ by at least this much on average, of 255. */
 const OTHER_PLACE = 26;
 const BLANK_BELOW = 10;
 const HUES = ['暖红', '昏黄', '青绿', '青蓝', '深蓝', '紫红'];

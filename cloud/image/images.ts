@@ -22,7 +22,7 @@ export interface ImageJob {
   size?: string;
   count: number;
   reference?: string;
-  /** Of one picture. */
+  /** The price of one picture. */
   price: number;
   createdAt: number;
   /** When each picture is there, or has failed. */
@@ -85,7 +85,7 @@ export function createImages({ state, clock, accounts, tasks, media, uploads }: 
       const wallet = accounts.walletOf(accounts.accounts.get(job.username)!);
       if (amount) accounts.charge({ id: chargeOf(job), wallet, kind: 'consume', amount, about: job.jobId });
     },
-    /** Pictures that failed are paid back one by one, once the job has come to them. */
+    /** Refunds failed pictures one by one, each at the time when it would have been ready. */
     settle() {
       for (const id of open) {
         const job = jobs.get(id)!;
@@ -156,12 +156,12 @@ export const imageRoutes = (cloud: Cloud): Route[] => {
       billing: { expected, actual: money(expected - refunded), refunded, status: free ? 'free' : charged },
       expiresAt: imageExpiryOf(job),
       deletedIndexes: job.deleted,
-      // Until then the balance still holds what a failed picture may give back.
+      // Left out until then, because a refund for a failed picture may still change the balance.
       ...(finished ? { credits: accounts.balanceOf(accounts.walletOf(accounts.accounts.get(job.username)!)) } : {}),
     };
   };
 
-  /** A job as it was asked for, or a refusal that says that nothing was paid. */
+  /** Reads a new job from the request, or throws a refusal which says that nothing was submitted. */
   const read = (call: Call): ImageJob => {
     const { body, account } = call;
     const refuse = (error: string, code = 'invalid_input') => new Refusal(400, error, { code, ...NOTHING_SENT });
@@ -276,7 +276,7 @@ export const imageRoutes = (cloud: Cloud): Route[] => {
       answer(call) {
         const indexes = [...new Set(listOf(call.body.indexes).map(Number))].filter(index => index >= 0 && index < 4);
         const job = images.find(call.account.username, call.params.jobId!);
-        // An unknown job has nothing to delete; a refusal would keep its card on the page for ever.
+        // An unknown job has nothing to delete. If this were refused, its card would stay on the page forever.
         if (!job || job.refused) return { deletedIndexes: indexes };
         const deleted = [...new Set([...job.deleted, ...indexes])].sort();
         images.keep({ ...job, deleted });

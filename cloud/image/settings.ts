@@ -26,7 +26,7 @@ export interface ImageSettings {
 
 const RATIOS = { '1:1': [1, 1], '16:9': [16, 9], '9:16': [9, 16], '4:3': [4, 3], '3:4': [3, 4] } as const;
 
-/** Sizes of about the same number of pixels for every ratio, in steps that encoders like. */
+/** Sizes with about the same number of pixels for every ratio, in multiples of 16, which encoders handle best. */
 const sizes = (pixels: number) =>
   Object.fromEntries(
     Object.entries(RATIOS).map(([ratio, [across, down]]) => {

@@ -6,7 +6,7 @@ import { type Call, isJson, type Json, listOf, Refusal, type Route, text } from 
 import type { Cloud } from '../index.ts';
 import { type MediaFile, serveFile } from '../media/media.ts';
 
-/** Projects of the time before they lived on the user's disk, and the ids under which local ones are known here. */
+/** A project from the time when the cloud kept projects, or the id of one that is on the user's disk. */
 export interface CloudProject {
   id: string;
   username: string;
@@ -14,7 +14,7 @@ export interface CloudProject {
   projectKind: string;
   createdAt: number;
   updatedAt: number;
-  /** A project that lives on the user's disk; the cloud knows its id only, to say whose tasks those are. */
+  /** The project is on the user's disk. The cloud knows only its id, to tell which tasks belong to it. */
   local?: true;
   documents?: Record<string, { revision: number; mutationId: string; value: unknown }>;
 }
@@ -141,7 +141,7 @@ export const libraryRoutes = (cloud: Cloud): Route[] => {
           throw new Refusal(409, '项目属于其他账号', { code: 'project_belongs_to_another' });
         const now = clock.now();
         const name = text(call.body.name, 200) || '本地项目';
-        // Only a page says what kind it wants, and pages ask here only where no library runs on the disk, as in the demonstration.
+        // Only pages send a kind, and their requests come here only if there is no library on the disk, as in the demonstration.
         const projectKind = text(call.body.projectKind, 20);
         const project: CloudProject = known ?? {
           id,

@@ -11,7 +11,7 @@ interface Upload {
   type: string;
   name: string;
   at: number;
-  /** Painted when it is first asked for; nobody has sent its bytes. */
+  /** Nobody has uploaded this picture: it is painted when it is first read. */
   picture?: PictureRequest;
 }
 
@@ -40,7 +40,7 @@ export function createUploads(cloud: Pick<Cloud, 'state' | 'media' | 'clock' | '
       const width = Math.round((height * across) / down);
       return cloud.media.picture({ seed: task.id, prompt: task.prompt, width, height, type: 'jpeg', cover: true });
     },
-    /** The bytes behind an upload's address, given whole or as a path; jobs use them as references. */
+    /** The file of an upload by its full address or its path. Jobs use uploads as references. */
     async bytesOf(address: string): Promise<MediaFile | undefined> {
       const name = /\/api\/uploaded-(?:image|media)\/uploads\/([0-9a-f-]{36}\.[a-z0-9]{2,5})(?:[?#]|$)/.exec(address)?.[1];
       return name ? this.find(name) : undefined;
@@ -59,7 +59,7 @@ async function received(call: Call): Promise<{ bytes: Uint8Array; name: string }
 }
 
 export const uploadRoutes = (cloud: Cloud): Route[] => {
-  /** Uploads are read by models and players that have no session: their unguessable name is the permission. */
+  /** Models and players read uploads without a session, so only the unguessable name protects them. */
   const read = async (call: Call): Promise<Response> => {
     if (call.scenario('upload.expired')) throw new Refusal(404, '素材不存在或已过期', { code: 'upload_not_found' });
     if (call.scenario('upload.redirect'))
@@ -88,7 +88,7 @@ export const uploadRoutes = (cloud: Cloud): Route[] => {
       async answer(call) {
         const { bytes, name } = await received(call);
         const found = sniff(bytes.subarray(0, 64));
-        // The same container holds sound and video; then the sender knows better than the first bytes.
+        // An MP4 file may hold only sound. Its first bytes don't tell, so the sender's word counts.
         const sound = call.form?.get('mediaType') === 'audio' && found?.type === 'video/mp4';
         const kind = sound ? { type: 'audio/mp4', extension: '.m4a' } : found;
         if (!kind || !/^(?:audio|video)\//.test(kind.type))

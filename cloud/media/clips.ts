@@ -15,7 +15,7 @@ export interface Clip {
   height: number;
   seconds: number;
   seed: string;
-  /** Shown in the picture, so that a mix-up is seen; without it the clip is as plain as possible. */
+  /** Text in the picture, by which a mix-up of clips can be noticed. Without it the clip is as plain as possible. */
   caption?: { prompt: string; label: string };
 }
 
@@ -43,7 +43,7 @@ export async function encodeClip(path: string, clip: Clip): Promise<void> {
       clip.caption && writeFile(air, await drawAir(width, height, at)),
       clip.caption && writeFile(caption, await drawCaption(width, height, clip.caption)),
     ]);
-    // The camera ends on nine tenths of the picture. It moves over twice the pixels, or a slow move would tremble.
+    // The camera ends on nine tenths of the still. The still is larger than the clip, or a slow move would tremble.
     const hold = 'loop=-1:1,settb=1/24,setpts=N';
     const go = `on/${Math.round(seconds * 24)}`;
     const [x, y] = [at(3), at(4)].map(part => part.toFixed(3));
@@ -58,7 +58,7 @@ export async function encodeClip(path: string, clip: Clip): Promise<void> {
           `[2]format=yuva420p,${hold}[air]`,
           `[a][air]overlay=x=0:y='${fall}'[b]`,
           `[b][3]overlay=x=0:y=0[c]`,
-          // The running time is a line along the top: the lower third belongs to subtitles.
+          // A line along the top shows the running time, because the lower third belongs to subtitles.
           `color=white@0.75:s=${width}x${Math.max(2, Math.round(height / 180))}:r=24[line]`,
           `[c][line]overlay=x='-w+w*t/${seconds}':y=0,format=yuv420p[v]`,
         ].join(';')
@@ -76,7 +76,7 @@ export async function encodeClip(path: string, clip: Clip): Promise<void> {
   }
 }
 
-/** Dust or snow, twice as high as the picture, so that it can drift without an end. */
+/** Dust or snow, twice as high as the picture and the same in both halves, so that it can drift endlessly. */
 async function drawAir(width: number, height: number, at: (n: number) => number): Promise<Buffer> {
   const specks = Array.from({ length: 26 }, (_, n) => {
     const [x, y] = [at(n) * width, at(n * 7 + 3) * height];

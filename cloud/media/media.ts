@@ -42,7 +42,7 @@ export interface PictureRequest {
   type: 'png' | 'jpeg';
   /** Shows what a clip of the same prompt and seed shows. */
   cover?: boolean;
-  /** Path of a picture to work in. */
+  /** Path of a picture that is shown small in this one. */
   reference?: string;
 }
 
@@ -64,7 +64,7 @@ export function createMedia(folder: string | undefined, small: boolean) {
     return join(home, name);
   };
 
-  // The encoder uses every core already; two at a time keep a window responsive beside it.
+  // One encoder uses every core already. With more than two at a time, an open window would respond slowly.
   const encoders = pool(2);
   const once = shared<MediaFile>();
   const known = new Map<string, MediaFile>();
@@ -80,7 +80,7 @@ export function createMedia(folder: string | undefined, small: boolean) {
     return file;
   };
 
-  /** Makes a file at most once, also when several ask for it together, and never leaves half of one under its name. */
+  /** Makes a file only once, even if several ask for it at the same time, and never leaves an unfinished one under its name. */
   const make = (name: string, type: string, work: (path: string) => Promise<unknown>): Promise<MediaFile> =>
     once(name, async () => {
       const path = place(name);
@@ -105,7 +105,7 @@ export function createMedia(folder: string | undefined, small: boolean) {
         encoders.run(undefined, () => encodeClip(path, { scene, width, height, seconds, seed, caption }));
       return make(`clip-${hashOf([o, small])}.mp4`, 'video/mp4', async path => {
         if (small) {
-          // In tests one encoded clip serves a whole scene; the box at its end makes every task's file another one.
+          // In tests, all tasks with the same scene share one encoded clip. The box at its end makes each task's file different.
           const plain = await make(`plain-${hashOf([scene, width, height])}.mp4`, 'video/mp4', to => encode(to, 'plain'));
           await copyFile(plain.path, path);
         } else await encode(path, o.seed, { prompt: o.prompt, label: o.label });
@@ -133,7 +133,7 @@ export function createMedia(folder: string | undefined, small: boolean) {
 
 const hashOf = (value: unknown) => createHash('sha256').update(JSON.stringify(value)).digest('hex').slice(0, 32);
 
-/** An MP4 box that players skip. It carries the seed and, in a file that is then made longer, reaches to its end. */
+/** An MP4 box that players skip. It holds the seed and covers the filling of a file that is made larger afterwards. */
 function freeBox(seed: string, room: number): Uint8Array {
   const text = Buffer.from(seed);
   const head = Buffer.alloc(16);

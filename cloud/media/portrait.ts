@@ -1,4 +1,4 @@
-// Portraits of a story's characters. Name, sex and age decide how somebody looks, so nobody has the picture of another.
+// Portraits of a story's characters. The look follows from name, sex and age, so every character looks different.
 import { chance } from './chance.ts';
 
 interface Person {
@@ -39,7 +39,7 @@ const AGES = [
   ['child', /儿童/],
 ] as const;
 
-/** Whom a picture of a script's character shows; nobody for other pictures. */
+/** The character of a script that the picture is to show, or undefined for other pictures. */
 export function personOf(prompt: string): Person | undefined {
   const name = /^当前人物名称（唯一身份）：(.*)/.exec(prompt)?.[1];
   if (!name) return undefined;

@@ -18,7 +18,7 @@ const SCENES = [
   { name: 'street', tall: true, words: /街|雨|城|霓虹|伞|巷|都市|street|city|rain|neon/gi, drift: 'falling' },
 ] as const;
 
-/** Things are told apart by their name; of what has no picture, a lantern stands for all. */
+/** Objects with a picture of their own, and the words that name them. All others are shown as a lantern. */
 const THINGS = [
   { name: 'star-lamp', words: /星星灯|星灯/ },
   { name: 'hairpin', words: /簪|钗|首饰/ },
@@ -45,14 +45,14 @@ export const sceneFile = (name: string) => {
   return join(folder ?? join(process.cwd(), 'cloud/media'), `${name}.${ending}`);
 };
 
-/** A script asset's prompt opens with its kind and name. The rest is mostly instructions, which speak of people whatever is asked. */
+/** The start of a script asset's prompt: its kind and name. Only these count, because the rest always mentions people. */
 const ASSET = /^当前(场景|道具)名称（唯一身份）：(.*)/;
 
 export function sceneOf(prompt: string, ratio: number, stills = false): Scene {
   const [, kind, name = ''] = ASSET.exec(prompt) ?? [];
   if (kind === '场景') return sceneOf(name, ratio);
   if (kind) return { file: sceneFile(thingOf(name)), drift: 'rising' };
-  // Portraits fill a square at most; in a wide picture they would lose their heads.
+  // No portraits in wide pictures, where their heads would be cut off.
   const portrait = stills && ratio < 1.2 && PORTRAITS.find(one => one.words.test(prompt));
   if (portrait) return { file: sceneFile(portrait.name === 'lamp' ? thingOf(prompt) : portrait.name), drift: 'rising' };
   // The scene with the most words wins, among equals the one that is named first.
@@ -68,7 +68,7 @@ export function sceneOf(prompt: string, ratio: number, stills = false): Scene {
 
 export const markup = (text: string) => text.replace(/[&<>"']/g, sign => `&#${sign.charCodeAt(0)};`);
 
-/** A scene at exactly this size, in the light of its seed. */
+/** A scene at exactly this size, with light and colour varied by the seed. */
 export const painted = (scene: Scene, width: number, height: number, seed: string): sharp.Sharp =>
   lit(sharp(scene.file), width, height, seed);
 
@@ -89,7 +89,7 @@ export async function paintPicture(
     ? lit(sharp(Buffer.from(drawPortrait(person, o.width, o.height))), ...form)
     : painted(sceneOf(o.prompt, o.width / o.height, !o.cover), ...form);
   if (o.reference) {
-    // A reference shows as a small picture within the picture: whoever looks can tell that it arrived.
+    // The reference is shown as a small picture in the corner, so that people can see that it arrived.
     const side = Math.round(Math.min(o.width, o.height) * 0.28);
     const inset = await sharp(o.reference).resize(side, side, { fit: 'cover' }).png().toBuffer();
     const gap = Math.round(side * 0.12);

@@ -1,4 +1,4 @@
-// What is said in a clip, and how its sound tells which clip it is: eight short notes at its beginning.
+// The speech in a clip, and the eight short notes at its beginning that tell which clip it is.
 import { createHash } from 'node:crypto';
 
 export interface Cue {
@@ -10,18 +10,18 @@ export interface Cue {
 const NOTES = [1046.5, 1174.7, 1318.5, 1568, 1760, 2093, 2349.3, 2637];
 const MELODY_LENGTH = 8;
 const NOTE_SECONDS = 0.12;
-/** Decoders begin a little earlier or later. */
+/** Decoded sound may begin a little earlier or later, so the notes are looked for at each of these offsets, in seconds. */
 const SHIFTS = [0, 0.02, -0.02, 0.04, -0.04, 0.06, 0.08];
 /** How far a note stands out from the next loudest. */
 const CLEAR = 2;
 
-/** Whoever speaks is heard as a murmur. */
+/** Speech is a murmur at this pitch. */
 export const VOICE_HERTZ = 165;
 const CHARACTERS_PER_SECOND = 5.5;
 const FIRST_WORD = 0.6;
 const BREATH = 0.35;
 
-/** The lines of a prompt: those under 对白, else whatever stands in quotation marks as speech. */
+/** The dialogue in a prompt: the lines after 对白, or else every quotation that ends like a sentence. */
 function linesOf(prompt: string): string[] {
   const field = prompt.split('\n').find(line => /^对白[：:]/.test(line));
   const quoted = Array.from((field ?? prompt).matchAll(/[“「]([^”」\n]*[。！？!?…，][”」])/g), ([, words = '']) =>
@@ -49,7 +49,7 @@ export function spokenIn(prompt: string, seconds: number): Cue[] {
 export const melodyOf = (prompt: string): string =>
   Array.from(createHash('sha256').update(prompt).digest().subarray(0, MELODY_LENGTH), byte => byte % NOTES.length).join('');
 
-/** The melody and a murmur for each line, as an expression over the time. */
+/** The notes and a murmur for each line of dialogue, as an ffmpeg expression of the time. */
 export function soundOf(prompt: string, seconds: number): string {
   const notes = Array.from(melodyOf(prompt), (note, at) => {
     const start = at * NOTE_SECONDS;

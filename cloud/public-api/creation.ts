@@ -12,7 +12,7 @@ import { taskView } from './views.ts';
 const refuse = (status: number, error: string, code: string, more: Json = {}) =>
   new Refusal(status, error, { code, ...NOTHING_SENT, ...more });
 
-/** A display name that two share stands for neither. */
+/** The item, if there is only one: a display name that two items share doesn't tell which is meant. */
 const onlyOne = <Item>(found: readonly Item[] = []): Item | undefined => (found.length === 1 ? found[0] : undefined);
 
 /** The pages always name every parameter; programs may leave them out, and may use the display names that operators give. */
@@ -36,7 +36,7 @@ function readPublicOrder(cloud: Cloud, body: Json): Order {
   return readOrder(cloud, { ...body, model: model?.id ?? asked, input: { ...input, media }, parameters });
 }
 
-/** The simulation can read its own uploads only, and takes pictures of other hosts on trust. */
+/** The simulation can read only its own uploads. Pictures on other hosts are accepted unread. */
 function checkImages({ hosts, uploads }: Cloud, { references }: Order): void {
   let number = 0;
   for (const [index, { type, url }] of references.entries()) {

@@ -1,4 +1,4 @@
-// Who calls the public interface, how often, and how much of a key's quota is left. The session's cookie counts for nothing here.
+// Who calls the public interface, how often, and how much of a key's quota is left. The session's cookie is ignored here.
 import { createHash } from 'node:crypto';
 import { money } from '../../app/rules/prices.ts';
 import { API_LIMITS, UPLOAD_ERRORS } from '../../app/rules/public-api.ts';
@@ -17,7 +17,7 @@ export interface Caller {
   key: ApiKey;
 }
 
-/** Refunds give quota back, so what is used follows from the key's tasks. */
+/** The used quota is added up from the key's tasks, because refunds give quota back. */
 export function quotaOf({ tasks }: Pick<Cloud, 'tasks'>, key: Pick<ApiKey, 'id' | 'username' | 'quotaUsed' | 'quotaLimit'>) {
   const paid = tasks.of(key.username).filter(task => task.apiKeyId === key.id && task.refundedAt === undefined);
   const quotaUsed = money(paid.reduce((sum, task) => sum + task.amount, key.quotaUsed));

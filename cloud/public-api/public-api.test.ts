@@ -9,7 +9,7 @@ const PNG =
   'data:image/jpeg;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 const described = new Ajv2020({ strict: false, validateFormats: false }).addSchema(JSON.parse(JSON.stringify(OPENAPI)), 'api');
 
-/** Every reply is checked against what the description says of its path, method and status. */
+/** A program with a key. Every reply is checked against the OpenAPI description for its path, method and status. */
 async function program(cloud: ReturnType<typeof createCloud>, username = 'demo') {
   const person = await client(cloud, username);
   const { apiKey } = (await person.post('/api/user/api-key', {})).body;
@@ -31,7 +31,7 @@ async function program(cloud: ReturnType<typeof createCloud>, username = 'demo')
   return { person, apiKey, call };
 }
 
-test('a body is paid once, with or without a key of its own, and a key never takes another body', async () => {
+test('the same body is charged once, with or without an idempotency key, and a key is refused for another body', async () => {
   const { call } = await program(createCloud());
   await call('GET', '/models');
   const first = await call('POST', '/videos', ORDER);
@@ -50,7 +50,7 @@ test('a body is paid once, with or without a key of its own, and a key never tak
   });
 });
 
-test("a key's quota stops creations, and a refund gives it back", async () => {
+test('an API key whose quota is used up creates no more videos, and a refund gives quota back', async () => {
   const cloud = createCloud();
   const { call, person, apiKey } = await program(cloud);
   await person.send('PUT', `/api/user/api-key/${apiKey.id}`, { quotaLimit: 3, quotaRevision: 1 });
@@ -75,7 +75,7 @@ test('a task is hidden from other accounts; its video is public once it is ready
   expect((await call('GET', `${path}/content`, undefined, { Authorization: '', Range: 'bytes=0-9' })).status).toBe(206);
 });
 
-test('pictures are known by their bytes and checked before anything is paid; reads are limited', async () => {
+test('the type of a picture is read from its bytes, unreadable ones are refused unpaid, and reads are limited', async () => {
   const cloud = createCloud();
   const { call } = await program(cloud);
   const { body } = await call('POST', '/uploads/images', { dataUrl: PNG, originalName: 'a.jpg' });

@@ -19,7 +19,7 @@ function errorReply({ status, message, fields: { code, ...more } }: Refusal): Re
   return json({ ok: false, error: { code, message }, ...more }, status, wait);
 }
 
-/** Errors are objects here, and pages of every origin may read the replies. */
+/** A path of the public interface. Its errors are objects, and pages of any origin may read its replies. */
 function publicRoute(method: Route['method'], path: string, answer: (call: Call) => Response | Promise<Response>): Route {
   async function respond(call: Call): Promise<Response> {
     try {
@@ -121,7 +121,7 @@ export const publicApiRoutes = (cloud: Cloud): Route[] => {
       return view.result_pending ? json(view, 202, PENDING_WAIT) : json(view);
     }),
 
-    // Whoever knows the address may read the video.
+    // Anybody who knows the address may read the video.
     publicRoute('GET', '/videos/{id}/content', async call => {
       const known = tasks.tasks.get(call.params.id!);
       const task = known && applyFaults(cloud, call, known);

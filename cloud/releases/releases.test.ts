@@ -13,7 +13,7 @@ afterEach(() => cloud.close());
 
 const prompts = (version: string) => ({ version, notes: '新画风', minClientVersion: '1.2.0', ...promptCatalog() });
 
-test('a release is published once, and only on top of what its author has seen', async () => {
+test('a release is published once, and only if its author has seen the current one', async () => {
   cloud = createCloud();
   const path = '/api/admin/client-release';
   const owner = await client(cloud, 'owner');
@@ -33,7 +33,7 @@ test('a release is published once, and only on top of what its author has seen',
   expect(feed.availableReleases).toEqual({ app: null, prompts: feed.prompts });
 });
 
-test('the sample world publishes new prompts once a newcomer has looked around', async () => {
+test('the sample data publishes new prompts some minutes after the first start', async () => {
   const clock = createClock();
   cloud = createCloud({ clock, sampleWorks: true });
   const visitor = await client(cloud);
@@ -43,7 +43,7 @@ test('the sample world publishes new prompts once a newcomer has looked around',
   expect(availableUpdates(await feed(), '1.2.166')).toMatchObject([{ kind: 'prompts', compatible: true }]);
 });
 
-test('the files of a release come in parts from the cloud and from the download hosts', async () => {
+test('the files of a release can be read in parts from the cloud and from the download hosts', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'releases-'));
   const path = packagePath({ version: '1.3.0', sha256: 'a'.repeat(64) });
   mkdirSync(dirname(join(folder, path)), { recursive: true });

@@ -40,7 +40,7 @@ export function createReleases({ state, clock }: Pick<Cloud, 'state' | 'clock'>)
     if (next && next.at <= clock.now())
       state.together(() => {
         planned.delete('next');
-        // Whoever has published something in the meantime keeps it.
+        // A release that was published before the planned time is kept.
         if (!feeds.get('current')?.[next.kind]) publish(next.kind, next.release);
       });
     return feeds.get('current') ?? { revision: 1, app: null, prompts: null };
@@ -57,7 +57,7 @@ export function createReleases({ state, clock }: Pick<Cloud, 'state' | 'clock'>)
 export type ReleaseService = ReturnType<typeof createReleases>;
 
 export const releaseRoutes = ({ releases, clock, state }: Cloud): Route[] => {
-  /** In the demonstration its one user tries the release centre out. */
+  /** The user of the demonstration may try the release centre too. */
   const checkRight = ({ account }: Call) => {
     if (!account.primaryAdmin && account.username !== 'demo') throw new Refusal(403, '没有权限', { code: 'forbidden' });
   };

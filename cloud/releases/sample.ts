@@ -1,7 +1,6 @@
 import type { PromptsRelease } from '../../app/rules/releases.ts';
 import type { Cloud } from '../index.ts';
 
-/** Whoever opens the workbench for the first time looks around undisturbed. */
 const CALM_MS = 15 * 60_000;
 
 const PROMPTS: PromptsRelease = {
@@ -36,5 +35,5 @@ const PROMPTS: PromptsRelease = {
   },
 };
 
-/** Something pleasant to find after a while; it interrupts nobody's first steps. */
+/** Publishes new prompt templates a while after the first start, so that their notice doesn't disturb a new user. */
 export const addSampleRelease = ({ releases, clock }: Cloud): void => releases.plan('prompts', PROMPTS, clock.now() + CALM_MS);

@@ -1,5 +1,5 @@
 // The part of the sample production that pages keep in the browser: script draft, gallery, conversations and a board. Each record
-// has the form in which its page stores it; records.test.ts reads them as the pages do.
+// has the form in which its page stores it; app/ui/demo/sample-records.test.ts reads them as the pages do.
 import type { BrowserRecords, RecordGroup } from '../../app/rules/browser-records.ts';
 import { recordKeys } from '../../app/rules/databases.ts';
 import { storedKeys } from '../../app/rules/stored-keys.ts';
@@ -75,7 +75,7 @@ function scriptDraft(): object {
 const gallery = (cloud: Cloud): RecordGroup => ({
   ...{ database: 'assetLibrary', store: 'generated_results', unless: { field: 'owner', is: OWNER } },
   rows: picturesOf(cloud)
-    // The picture of a conversation stands there.
+    // The picture of a conversation is shown in that conversation, not here.
     .filter(({ picture }) => picture.name !== 'chat')
     .map(({ picture, job, index, width, height }) => ({
       value: {
@@ -115,7 +115,7 @@ function conversations({ clock }: Cloud): Record<string, string> {
       };
     });
     texts[storedKeys.chat(OWNER, id)] = JSON.stringify({ version: 1, memory, history });
-    // As the page names a conversation: by its first question.
+    // The page names a conversation by its first question, too.
     const title = cut(turns[0]!.question, 36);
     return { id, title, projectId: PROJECT, taskId: '', documentKind: 'chat', updatedAt: Math.floor(now - age * HOUR) };
   });
@@ -123,7 +123,7 @@ function conversations({ clock }: Cloud): Record<string, string> {
   return texts;
 }
 
-/** From a sentence to a picture to a clip, three times over. */
+/** A board with three rows, each from a sentence to a picture to a clip. */
 function board({ clock }: Cloud): RecordGroup {
   const id = 'starlight-opening';
   const rows = [

@@ -7,7 +7,7 @@ export const TITLE = '星光旅行';
 /** Names the script both in the browser's store and in the project's folder. */
 export const DRAFT = 'starlight-draft';
 
-/** The novel lies among the page files, where the demonstration offers it for download. The program may run from its sources. */
+/** The novel is one of the page files, because the demonstration offers it for download. A built program has it elsewhere. */
 export const story = () => {
   const places = ['ui/demo-media', '../app/ui/static/demo-media', '../../app/ui/static/demo-media'];
   const files = places.map(path => join(import.meta.dirname, path, '星光旅行.txt'));
@@ -22,7 +22,7 @@ export interface Asset {
   /** What its picture was made from. */
   prompt: string;
   gender?: 'male' | 'female';
-  /** How the screenplay speaks of it, where that isn't its name. */
+  /** The word for it in the screenplay, if that isn't its name. */
   spoken?: string;
 }
 
@@ -76,7 +76,7 @@ export const ASSETS: readonly Asset[] = [
 
 export interface Shot {
   title: string;
-  /** Lines of the screenplay, in order and without a gap. */
+  /** The shot's lines of the screenplay. The texts of all shots together are the whole screenplay. */
   text: string;
   prompt: string;
 }
@@ -87,7 +87,7 @@ interface Episode {
   /** Its part of the novel begins with these words. */
   begins: string;
   shots: readonly Shot[];
-  /** The last episode has a screenplay and waits for its storyboard. */
+  /** False for the last episode, which has a screenplay but no storyboard yet. */
   storyboard: boolean;
 }
 

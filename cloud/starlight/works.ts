@@ -11,7 +11,7 @@ import { ASSETS, DRAFT, EPISODES, episodeId, PROJECT, screenplayOf, story, TITLE
 
 export const OWNER = 'demo';
 
-/** Ids of tasks and uploads have this form, and the browser's records name them before anybody has asked for them. */
+/** An id as tasks and uploads have them. It follows from the name, so that the browser's records can contain the same id. */
 function idOf(name: string): string {
   const hash = createHash('sha256').update(name).digest('hex');
   return `${hash.slice(0, 8)}-${hash.slice(8, 12)}-4${hash.slice(13, 16)}-8${hash.slice(17, 20)}-${hash.slice(20, 32)}`;
@@ -19,7 +19,7 @@ function idOf(name: string): string {
 
 export const videoOf = (name: string) => `/api/user/tasks/task-${idOf(name)}/content`;
 
-/** Newest first. `shows` names the people, places and things whose pictures went along. */
+/** Newest first. `shows` names the people, places and things whose pictures were sent as references. */
 const VIDEOS: (Omit<Work, 'references'> & { name: string; shows: string[] })[] = [
   {
     ...{ name: 'lanterns', age: 0.4, resolution: '1080p', shows: ['河灯节湖面', '斗笠客', '星星灯'] },
@@ -181,7 +181,7 @@ function addLibrary(cloud: Cloud, createdAt: number): void {
   }
 }
 
-/** Gives what it has cost. */
+/** Adds the sample pictures and returns what they cost. */
 function addPictures({ clock, images, accounts }: Cloud): number {
   let spent = 0;
   for (const { name, age, count = 1, resolution = '1k', prompt, ratio } of PICTURES) {
@@ -225,7 +225,7 @@ export function addStarlight(cloud: Cloud): void {
     const known = { id: `task-${idOf(name)}`, references: referencesTo(cloud, shows) };
     spent += addWork(cloud, account, { ...work, project: PROJECT, ...known }, index + 1, `web:sample:${index + 1}`);
   }
-  // The opening balance is still whole.
+  // Pays in what the samples have cost, so that the account still has its whole opening balance.
   accounts.move({
     ...{ id: 'samples:demo', wallet: OWNER, kind: 'recharge', source: 'cash' },
     ...{ amount: money(spent), cash: money(spent), at: now - DAY },

@@ -34,7 +34,7 @@ const knownAssetsOf = (body: Json): { kind: AssetKind; name: string }[] =>
 
 const rewrites = (call: Call): boolean => Boolean(call.scenario('studio.rewrite', { key: raw(call.body.requestId) }));
 
-/** The shots that end within the first characters of the text; at least one. */
+/** The shots that end within the first `characters` of the text, or in its first half; at least one. */
 function beginning(shots: readonly Shot[], text: string, characters: unknown): Json {
   const limit = Number(characters ?? text.length / 2);
   let covered = 0;
@@ -55,7 +55,7 @@ function beginning(shots: readonly Shot[], text: string, characters: unknown): J
 function splitOutcome(call: Call, order: ShotOrder): Outcome {
   const shots = splitIntoShots(order);
   const facts = { key: raw(call.body.requestId) };
-  // One shot can't be cut short, so the switch waits for a longer text.
+  // A single shot can't be cut short, so the scenario stays armed until a longer text comes.
   const partial = shots.length > 1 ? call.scenario('studio.partial', facts) : undefined;
   if (partial) {
     const characters = Math.min(Number(partial.options.characters ?? order.text.length / 2), order.text.trimEnd().length - 1);

@@ -1,4 +1,4 @@
-// The answer to a turn of a chat. No model runs: the answer says so, and quotes what arrived, so that one can see that it did.
+// The answer to a turn of a chat. No model runs: the answer says so, and quotes what arrived, so that people can check it.
 import { CHAT_REASONING_LEVELS, chatConversation, type Frame } from '../../app/rules/chat-conversation.ts';
 import type { CreativeInput, CreativeResult } from '../../app/rules/creative-tasks.ts';
 import { objectOf } from '../../app/rules/records.ts';

@@ -35,7 +35,7 @@ const CAPABILITIES = {
   assetDesign: 1,
   assetInstructions: 1,
 };
-/** The cheapest first: it serves whoever never chose. */
+/** The cheapest first: it serves every account that has made no choice. */
 const SAMPLE_MODELS = [
   { id: 'reason-fast', name: '快速推理', inputPrice: 2, outputPrice: 8 },
   { id: 'writer-long', name: '长文写作', inputPrice: 4, outputPrice: 20 },
@@ -63,7 +63,7 @@ export function createModels(state: State) {
   const list = () => ({ models: offered().map(model => model.id), catalog: catalog() });
   const choiceKey = (username: string, purpose: string) => JSON.stringify([username, purpose]);
 
-  /** A model that was withdrawn gives way to the first that is offered. */
+  /** If the chosen model is no longer offered, the first one that is offered takes its place. */
   function profileOf(choice: Choice | undefined) {
     const record = offered().find(model => model.id === choice?.modelId) ?? offered()[0];
     const model = choice?.own ? choice.modelId : (record?.id ?? '');
@@ -146,7 +146,7 @@ export function createModels(state: State) {
     },
 
     test(call: Call): Json {
-      // Whoever asks for the list need not have chosen from it.
+      // The user may ask for the list before choosing a model.
       const form = call.body.listModels ? { ...call.body, model: offered()[0]?.id } : call.body;
       readChoice(form, choiceFor(call.account.username, purposeOf(call)));
       return { ...list(), message: '连接正常', demo: true };

@@ -1,5 +1,5 @@
-// A paid request to a reasoning model. Its id is the account's for good: the outcome is stored with the charge in one step,
-// before any byte of the answer leaves, and every later POST or reading of that id gives the same outcome and costs nothing.
+// A paid request to a reasoning model. The outcome is stored with the charge in one step, before any of the answer is sent. From
+// then on every POST or GET with the same id gives this outcome and costs nothing.
 import { createHash } from 'node:crypto';
 import { money } from '../../app/rules/prices.ts';
 import { isRequestId } from '../../app/rules/script/requests.ts';
@@ -23,11 +23,11 @@ interface StudioRequestRecord extends Outcome {
   bodyHash: string;
   amount: number;
   createdAt: number;
-  /** Until then the model is at work, and the outcome isn't told. */
+  /** The model is at work until then, and the outcome isn't sent yet. */
   readyAt: number;
 }
 
-/** What the model made of a request. It is paid for also when the cloud then refuses it, as long as some of it can be used. */
+/** What the model made of a request. It is charged even if the outcome is an error, because such an outcome has usable parts. */
 export interface Work {
   model: { id: string; inputPrice: number; outputPrice: number };
   outcome: Outcome;

@@ -45,7 +45,7 @@ describe('answers', () => {
     expect(body).toMatchObject({ title: '雨夜来客', script: SCREENPLAY });
   });
 
-  it('finds who and what is in a text, with its own words as evidence', async () => {
+  it('finds the people, places and things in a text, with its own sentences as evidence', async () => {
     const order = { ...IDENTITY, text: SCREENPLAY, kinds: ['character', 'scene', 'prop'], mode: 'all', designVersion: 1 };
     const assets: { name: string; evidence: string[] }[] = (await demo.post(`${ROOT}/extract`, order)).body.assets;
     expect(assets.map(asset => asset.name)).toEqual(['沈青禾', '船夫', '陆沉', '渡口', '悦来客栈', '油纸伞', '白玉令牌']);
@@ -53,7 +53,7 @@ describe('answers', () => {
     expect(assets.flatMap(asset => asset.evidence).every(quote => SCREENPLAY.includes(quote))).toBe(true);
   });
 
-  it('tiles a prompt document at its outer segments', async () => {
+  it('divides a prompt document at its outer segments', async () => {
     const lines = ['说明', '分段1', '镜头1', '镜头2', '', '分段2', '镜头1'].map((text, index) => ({ line: index + 1, text }));
     const text = JSON.stringify({ question: '识别', context: { numberedPromptLines: lines } });
     const { body } = await storyboard({ ...IDENTITY, action: 'creative', task: 'chat', text });
@@ -89,7 +89,7 @@ describe('a request id', () => {
     ['lowfund', { instructions: '长'.repeat(200_000), modelId: 'reason-pro' }, 402, 'insufficient_credits'],
     ['demo', { modelId: 'withdrawn' }, 503, 'not_configured'],
     ['demo', { style: 'ink' }, 400, 'invalid_input'],
-  ])('that %s could not use stays failed and costs nothing (%#)', async (account, change, status, code) => {
+  ])('whose request by %s failed stays failed and costs nothing (%#)', async (account, change, status, code) => {
     demo = await client(cloud, account);
     const ended = { status, body: { ok: false, code, requestState: 'failed' } };
     expect(await storyboard({ ...SPLIT, ...change }, STREAM)).toMatchObject(ended);
@@ -100,7 +100,7 @@ describe('a request id', () => {
   it.each([
     ['studio.partial', 'split_coverage_incomplete'],
     ['studio.cut-output', 'split_stream_recovery'],
-  ] as const)('keeps the beginning after %s', async (scenario, type) => {
+  ] as const)('gives the shots that were finished before %s', async (scenario, type) => {
     cloud.arm(scenario);
     const { details } = (await storyboard(SPLIT)).body;
     expect(details).toMatchObject({ type, totalCharacters: SCREENPLAY.length });
@@ -124,7 +124,7 @@ describe('choices', () => {
     expect((await route('creative-route-read', 'two')).body.primary).toEqual({ source: 'inherit' });
   });
 
-  it('a stored key serves only its own address', async () => {
+  it('a stored key is used only for its own address', async () => {
     const own = { source: 'custom', endpoint: 'https://models.example/v1', model: 'mine', apiKey: '' };
     const saves = [own, { ...own, apiKey: 'secret' }, own, { ...own, endpoint: 'https://other.example' }];
     const statuses = [];
@@ -132,7 +132,7 @@ describe('choices', () => {
     expect(statuses).toEqual([400, 200, 200, 400]);
   });
 
-  it('styles come with pictures, without prompts, and again only after a change', async () => {
+  it('styles come with pictures but without prompts, and are sent again only after a change', async () => {
     const { body, response } = await demo.get('/api/development-studio/script-assets/styles');
     expect(body.styles.filter((style: { preview: string }) => style.preview.startsWith('data:image/jpeg'))).toHaveLength(14);
     expect(body.styles[1].prompts).toBeUndefined();

@@ -1,4 +1,4 @@
-// The pictures of the built-in styles: one of the painted scenes each, treated in the manner of its style.
+// The pictures of the built-in styles: each is one of the painted scenes, changed to look like the style.
 import sharp, { type Sharp } from 'sharp';
 import { sceneFile } from '../media/scenes.ts';
 
@@ -97,7 +97,7 @@ const LOOKS: Record<string, [scene: string, ...steps: Step[]]> = {
 };
 
 async function paint([scene, ...steps]: [string, ...Step[]]): Promise<string> {
-  // Each step gets the finished picture of the one before; in one pipeline their order would not be ours.
+  // Each step gets the finished picture of the step before: in one pipeline, sharp would choose the order itself.
   let bytes = await sharp(sceneFile(scene)).resize(WIDTH, HEIGHT).png({ compressionLevel: 0 }).toBuffer();
   for (const step of steps) bytes = await (await step(sharp(bytes))).png({ compressionLevel: 0, palette: false }).toBuffer();
   return `data:image/jpeg;base64,${(await sharp(bytes).jpeg({ quality: 78 }).toBuffer()).toString('base64')}`;

@@ -19,7 +19,7 @@ export interface Model extends Omit<VideoModelSettings, 'apiConfigId' | 'callCon
   apiName: string;
   /** Every result is upscaled to this before it is delivered. */
   upscale?: string;
-  /** The provider is to upscale, but nobody has said by which field of the request. */
+  /** The provider should upscale, but the settings don't say which field of the request asks for it. */
   upscaleIncomplete?: boolean;
   watermark?: { enabled: boolean; profiles: Record<string, Region>; revision: number };
   modelEnabled: boolean;
@@ -33,7 +33,7 @@ export interface Model extends Omit<VideoModelSettings, 'apiConfigId' | 'callCon
 
 export const ratiosOf = (model: Model): readonly string[] => model.allowedRatios ?? DEFAULT_RATIOS;
 
-/** The name of a price among an account's own. */
+/** The key of a price in an account's own prices. */
 export const priceKey = (model: string, resolution: string, api = false) => `${model}:${resolution}${api ? ':api' : ''}`;
 
 export function createCatalog(state: State, accounts: Accounts) {
@@ -46,7 +46,7 @@ export function createCatalog(state: State, accounts: Accounts) {
       return model && usable(model) ? model : undefined;
     },
     list: () => [...models.values()].filter(usable).sort((a, b) => a.order - b.order),
-    /** What another administrator might do in between: the first model moves to the end and costs more. */
+    /** Simulates a change by another administrator: the first model moves to the end and costs more. */
     disturb() {
       const [first] = this.list();
       if (!first) return;

@@ -114,7 +114,7 @@ async function content(cloud: Cloud, call: Call, id: string, road = 'user'): Pro
   });
 }
 
-/** What the hosts for signed addresses answer. They know no session: the signature is the permission. */
+/** Answers for the hosts with signed addresses. They have no session; a valid signature is enough. */
 export async function signedSource(cloud: Cloud, request: Request, url: URL): Promise<Response> {
   const { deliveries, clock } = cloud;
   const signature = url.searchParams.get('signature') ?? '';
@@ -169,7 +169,7 @@ export const deliveryRoutes = (cloud: Cloud): Route[] => {
           const task = known?.username === call.account.username ? applyFaults(cloud, call, known) : undefined;
           const status = task && deliveries.upscaleStatus(task);
           if (task?.fault?.unsettled) continue;
-          // An id in neither list means "not decided yet", and its video would never be saved.
+          // An id that is in neither list counts as undecided, and its video would never be saved.
           if (!task?.upscale || !status) inactiveIds.push(id);
           else {
             const { attempt, resolution } = task.upscale;
@@ -189,7 +189,7 @@ export const deliveryRoutes = (cloud: Cloud): Route[] => {
         const status = deliveries.upscaleStatus(task);
         if (!upscale || !status) throw new Refusal(404, '没有可重试的高清处理', { code: 'upscale_not_found' });
         if (call.body.confirm !== true) throw new Refusal(400, '请确认后重试', { code: 'confirmation_required' });
-        // Only what has ended badly runs again; another click finds it running.
+        // Starts only a failed or uncertain upscale again. A second click finds it running and changes nothing.
         if (status === 'failed' || status === 'uncertain') {
           const startedAt = clock.now();
           const attempt = upscale.attempt + (status === 'failed' ? 1 : 0);

@@ -7,7 +7,7 @@ type Change = (options: Json, task: VideoTask, now: number) => Partial<VideoTask
 
 const ms = (options: Json, usual: number) => (typeof options.ms === 'number' ? options.ms : usual);
 
-/** Scenarios that happen to a task for good: every list and read tells of them from then on. */
+/** Scenarios that change a task permanently, so that every list and reply shows their effect from then on. */
 const faults: Partial<Record<ScenarioName, Change>> = {
   'video.pending': (o, task, now) => ({
     preparedAt: Math.min(task.preparedAt, now),
@@ -37,7 +37,7 @@ const faults: Partial<Record<ScenarioName, Change>> = {
   'video.large': o => ({ bytes: Number(o.bytes ?? 1 << 30) }),
 };
 
-/** Gives a task what is armed for it, and returns the task as it then is. */
+/** Applies the scenarios that are armed for a task, and returns the changed task. */
 export function applyFaults(cloud: Cloud, call: Call, task: VideoTask): VideoTask {
   let current = task;
   for (const [name, change] of Object.entries(faults) as [ScenarioName, Change][]) {

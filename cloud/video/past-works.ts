@@ -6,7 +6,7 @@ import { DAY, type Reference } from './tasks.ts';
 
 export const HOUR = 3_600_000;
 
-/** Whoever looks around may take his time: samples outlive the day for which the cloud keeps other results. */
+/** Samples are kept for a year, not for a day as other results are, so that users can look at them at any time. */
 export const KEPT = 365 * DAY;
 
 export interface Work {

@@ -10,8 +10,8 @@ export interface Reference {
 }
 
 /**
- * One video. Its state is never stored but follows from these moments and the present time, so that every list, the task's
- * own read and the lookup by key can't contradict each other, and a restart changes nothing.
+ * One video. Its state isn't stored but computed from these times and the clock, so all lists and replies agree, and a restart
+ * changes nothing.
  */
 export interface VideoTask {
   id: string;
@@ -60,7 +60,7 @@ export interface VideoTask {
   upscale?: Upscale;
   /** Faults that a scenario has given this task. */
   fault?: { noAddress?: true; sourceLost?: true; unsettled?: true };
-  /** Another take of the same video, and its size where it isn't the usual one. */
+  /** Set by scenarios: another take of the same video, and an unusual size of its file. */
   take?: number;
   bytes?: number;
   /** The result stays until then instead of for a day. */
@@ -72,7 +72,7 @@ export interface Upscale {
   attempt: number;
   startedAt: number;
   endsAt: number;
-  /** Stands still in this state. */
+  /** Set by a scenario: the upscale stays in this state. */
   status?: string;
 }
 
@@ -110,7 +110,7 @@ export function createTasks(state: State, clock: Clock, accounts: Accounts, pace
   const times = PACES[pace];
 
   const ended = (task: VideoTask) => task.endsAt <= clock.now();
-  // Only tasks under way can still cost or return anything; the others need no look.
+  // Tasks that have failed or will fail, and aren't refunded yet. Only these have to be checked before each request.
   const open = new Set<string>();
   for (const task of tasks.values()) if (task.failure && !task.refundedAt) open.add(task.id);
 

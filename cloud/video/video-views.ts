@@ -5,7 +5,7 @@ import { expiryOf, type VideoTask } from './tasks.ts';
 
 /** One task as the different lists and replies show it. All of it is computed from the one record. */
 
-/** The state of a task as its own address tells it. */
+/** The reply at a task's own address. */
 export function taskReply(cloud: Cloud, task: VideoTask): Json {
   const stage = cloud.tasks.stageOf(task);
   const canvas = task.key.startsWith('canvas:');
@@ -19,7 +19,8 @@ export function taskReply(cloud: Cloud, task: VideoTask): Json {
     case 'generating':
       return { ...running, processing_stage: stage };
     case 'file':
-      // The two readers of this answer keep their pace by different fields; each would wait longest without its own.
+      // The video page follows `retry_after` only for a pending result, the canvas only for a running task. Otherwise each would
+      // wait longer than necessary.
       return canvas
         ? { ...running, processing_stage: 'generating', retry_after: left }
         : { ...running, processing_stage: '', result_pending: true, code: 'video_result_pending', retry_after: left };
@@ -49,7 +50,7 @@ export const MESSAGES: Record<string, string> = {
 };
 
 export const videoAddress = (cloud: Cloud, task: VideoTask) => `${cloud.hosts.cloud}/api/user/tasks/${task.id}/content`;
-/** A cover is read like an upload; its name is the task's own. */
+/** A cover has the address of an upload, with the task's id in its name. */
 const coverAddress = (cloud: Cloud, task: VideoTask) =>
   `${cloud.hosts.cloud}/api/uploaded-image/uploads/${task.id.slice('task-'.length)}.jpg`;
 

@@ -7,7 +7,7 @@ import { fingerprint, NOTHING_SENT, readOrder, videoPrice } from './orders.ts';
 import type { NewTask, Submission, VideoTask } from './tasks.ts';
 import { historyRow, MESSAGES, taskReply } from './video-views.ts';
 
-/** The caller's own task. Somebody else's is unknown, not forbidden: its id proves nothing. */
+/** The caller's own task. For another account's task the reply is "unknown", not "forbidden", so that it reveals nothing. */
 export function ownTask(cloud: Cloud, call: Call, id: string): VideoTask {
   const task = cloud.tasks.tasks.get(id);
   if (!task || task.username !== call.account.username) throw new Refusal(404, '任务不存在', { code: 'task_not_found' });
@@ -16,7 +16,7 @@ export function ownTask(cloud: Cloud, call: Call, id: string): VideoTask {
 
 const gone = () => new Refusal(410, '任务已被删除', { code: 'task_deleted', video_submitted: false });
 
-/** What the armed scenarios make of a new task before it exists. */
+/** What armed scenarios change in a new task before it is created. */
 export const fateOf = ({ clock }: Cloud, call: Call, key: string): { part: Partial<NewTask>; nameless: boolean } => {
   const now = clock.now();
   const part: Partial<NewTask> = {};
@@ -40,7 +40,7 @@ export const fateOf = ({ clock }: Cloud, call: Call, key: string): { part: Parti
 export const videoRoutes = (cloud: Cloud): Route[] => {
   const { tasks, clock } = cloud;
 
-  /** What a repeated key gets: never a second task, whatever the first request came to. */
+  /** The reply to a repeated key: the outcome of the first request, never a second task. */
   const again = (call: Call, known: Submission): Response => {
     call.log.replayOf = known.taskId ?? 'refused';
     if (known.deleted) throw gone();
@@ -99,7 +99,7 @@ export const videoRoutes = (cloud: Cloud): Route[] => {
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       const fields = { ...NOTHING_SENT, ...error.fields };
-      // A refusal is as final as an acceptance: a copy of this request that arrives late must not be paid for.
+      // Keep the refusal under the key, too: a copy of this request that arrives late must not be charged.
       tasks.keep(account.username, key, { refused: { status: error.status, error: error.message, fields } });
       call.log.refused = key;
       throw new Refusal(error.status, error.message, fields);
@@ -185,7 +185,7 @@ export const videoRoutes = (cloud: Cloud): Route[] => {
           .of(call.account.username)
           .filter(task => !task.deletedAt && (!source || task.source === source))
           .sort((a, b) => b.createdAt - a.createdAt || b.number - a.number);
-        // The cursor names the last task shown: new tasks come before it and move nothing.
+        // The cursor names the last task shown, so new tasks don't shift the next page.
         const cursor = call.query.get('cursor') ?? '';
         const [at = 0, number = 0] = cursor.split('-').map(Number);
         const rest = at ? rows.filter(task => task.createdAt < at || (task.createdAt === at && task.number < number)) : rows;
@@ -213,7 +213,7 @@ export const videoRoutes = (cloud: Cloud): Route[] => {
         cloud.state.together(() => {
           for (const task of mine)
             if (call.body.all === true || ids.includes(task.id) || keys.includes(task.key)) tasks.change(task, { deletedAt });
-          // A key that nobody has used yet may still be on its way.
+          // A request with an unused key may still be on its way, so the key must buy nothing from now on.
           for (const key of keys) if (!tasks.submission(username, key)?.taskId) tasks.keep(username, key, { deleted: true });
         });
         const from = call.scenario('history.echo') ? 1 : 0;

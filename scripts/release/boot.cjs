@@ -6,13 +6,14 @@ const { basename, dirname, join, resolve, sep } = require('node:path');
 const program = process.execPath;
 const folder = dirname(program);
 const isThere = (...place) => existsSync(join(folder, ...place));
-// An installer moves the old code aside, puts the new code in its place, and replaces this executable last. Where it was cut off before
-// that, the code that belongs to this executable is still the one aside.
+// An installer moves the old code aside, puts the new code in its place, and replaces this executable last. If it was interrupted
+// before that, the code that belongs to this executable is still in `.old`.
 const isCutOff = isThere('.old', 'resources') && (isThere('.new', basename(program)) || !isThere('resources'));
 const resources = join(folder, isCutOff ? '.old' : '', 'resources', 'app');
-// A copy with a script of its own name beside it runs that one: an update is installed by a copy, since the program is replaced.
+// If a script with the name of this executable is beside it, run that one. An update is installed by such a copy of the program,
+// because the program itself is being replaced.
 const own = program.replace(/\.exe$/i, '.cjs');
-// The program starts its helpers, and itself anew, as "program script …". Scripts from elsewhere are refused.
+// The program starts its helpers, and restarts itself, as "program script …". A script from another folder is not run.
 const [, , first = ''] = process.argv;
 const named = first.endsWith('.cjs') ? resolve(first) : '';
 const script = existsSync(own) ? own : named.startsWith(resources + sep) ? named : join(resources, 'main.cjs');

@@ -13,14 +13,14 @@ import type { AppUpdateDelta } from '../../app/rules/releases.ts';
 import type { Signer } from './keys.ts';
 
 const BLOCK = 1024;
-/** A request of its own takes longer than fetching this much again. */
+/** Shorter common parts are downloaded again: that takes less time than one more request. */
 const SHORTEST_COPY = 16 * 1024;
 
 const FACTOR = 0x01000193;
-/** What the byte that leaves the block has contributed to its sum. */
+/** The factor with which the byte that leaves the block went into the block's sum. */
 const LEAVING = Array.from({ length: BLOCK }).reduce<number>(power => Math.imul(power, FACTOR), 1);
 
-/** A stretch that both have, and where it lies in each. */
+/** A part that both installers have, and its position in each. */
 interface Copy {
   from: number;
   to: number;

@@ -1,4 +1,4 @@
-/** Makes the Windows program: a Node.js that begins with our own first lines, under our own name, icon and version. */
+/** Makes the Windows program: a Node.js with boot.cjs inside, under our own name, icon and version. */
 import { execFileSync } from 'node:child_process';
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { Data, NtExecutable, NtExecutableResource, Resource } from 'resedit';
 import { versionParts } from '../../app/rules/releases.ts';
 
-/** A Node.js looks for a script in itself only when the last digit is a one. */
+/** Node.js looks for a script inside itself only if the digit after this text is a 1. */
 const FUSE = 'NODE_SEA_FUSE_fce680ab2cc467b6e072b8b5df1996b2:';
 const SCRIPT = { type: 10, id: 'NODE_SEA_BLOB' };
 const WINDOWED = 2;
@@ -14,7 +14,7 @@ const CHINESE = 0x0804;
 const UNICODE = 1200;
 
 interface ExecutableOptions {
-  /** An unchanged node.exe of the version that runs this tool: the form of the script belongs to the version. */
+  /** An unchanged node.exe of the version that runs this tool, because the format of the script depends on the version. */
   node: Buffer;
   name: string;
   version: string;

@@ -14,7 +14,7 @@ function bitmapRows(pixels: Buffer, rowBytes: number, pixelBytes: number): Buffe
   return Buffer.concat(rows);
 }
 
-/** Small ones uncompressed, which every part of Windows reads; the largest as PNG, or it alone would take 256 KB. */
+/** Small icons are uncompressed, which every part of Windows can read. The largest is a PNG: otherwise it would take 256 KB. */
 async function image(picture: Buffer, size: number): Promise<Buffer> {
   const scaled = sharp(picture).resize(size, size);
   if (size === 256) return scaled.png({ compressionLevel: 9 }).toBuffer();
@@ -22,7 +22,7 @@ async function image(picture: Buffer, size: number): Promise<Buffer> {
   const header = Buffer.alloc(40);
   header.writeUInt32LE(40, 0);
   header.writeInt32LE(size, 4);
-  header.writeInt32LE(size * 2, 8); // colours and the mask, which is empty: the colours have transparency
+  header.writeInt32LE(size * 2, 8); // colours and mask; the mask is empty, because the colours have transparency
   header.writeUInt16LE(1, 12);
   header.writeUInt16LE(32, 14);
   return Buffer.concat([header, bitmapRows(pixels, size * 4, 4), Buffer.alloc(Math.ceil(size / 32) * 4 * size)]);
@@ -45,9 +45,9 @@ export async function windowsIcon(picture: Buffer): Promise<Buffer> {
   return Buffer.concat([head, ...images]);
 }
 
-/** Stands beside the installer's last page, at twice its size for sharp screens. */
+/** The picture beside the installer's last page, at twice its size for sharp screens. */
 export async function installerPicture(picture: Buffer): Promise<Buffer> {
-  const [width, height] = [328, 628]; // a row fills whole groups of four bytes
+  const [width, height] = [328, 628]; // a row must have a multiple of four bytes
   const mascot = await sharp(picture).resize(260).toBuffer();
   const ground = sharp({ create: { width, height, channels: 3, background: '#171717' } });
   const pixels = await ground

@@ -6,7 +6,10 @@ import { join } from 'node:path';
 import { installerPicture, windowsIcon } from './icon.ts';
 import { CODE, NAME, NOTICES } from './program.ts';
 
-/** Small enough that a new version number costs little, large enough to be compressed well. */
+/**
+ * The executable is packed in pieces. Small pieces keep an update small if only the version has changed; large ones compress
+ * better.
+ */
 const PIECE = 1 << 20;
 
 async function sizeOf(folder: string): Promise<number> {
@@ -21,7 +24,7 @@ interface InstallerOptions {
   version: string;
   /** The installer's path. */
   output: string;
-  /** Takes a third of the time and makes it a third larger. */
+  /** Packs in a third of the time, but the installer is a third larger. */
   quick?: boolean;
 }
 

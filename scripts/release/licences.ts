@@ -25,7 +25,7 @@ export interface Notice {
 
 async function noticeOf({ folder, name, version, licence, homepage, native }: InstalledPackage): Promise<Notice> {
   const files = (await readdir(folder)).filter(file => NOTICE.test(file)).sort();
-  // What a compiled package is made of stands in its description.
+  // A compiled package lists the libraries in it in its README.
   if (native) files.push(...(await readdir(folder)).filter(file => /^readme/i.test(file)));
   const texts = await Promise.all(files.map(file => readFile(join(folder, file), 'utf8')));
   return { title: `${name} ${version}`, licence, homepage, texts };

@@ -30,7 +30,7 @@ export async function fetchLocked(
   });
 }
 
-/** The named packages with all that they need, as far as it is installed: what only other systems need is not. */
+/** The named packages and all their dependencies that are installed. Those that only other systems need are not. */
 export function withDependencies(modules: string, names: readonly string[]): InstalledPackage[] {
   const found = new Map<string, InstalledPackage>();
   const locate = (name: string, from: string): string | undefined => {

@@ -38,7 +38,7 @@ export async function signPages(program: string, key: Signer): Promise<PageBundl
   return signed;
 }
 
-/** Publishes signed pages in a web root. Files of earlier bundles stay: somebody may be in the middle of fetching them. */
+/** Publishes signed pages in a web root. Files of earlier bundles stay, because some programs may still be downloading them. */
 export async function publishPages(program: string, manifest: PageBundleManifest, webRoot: string): Promise<void> {
   for (const [name, { sha256 }] of Object.entries(manifest.files)) {
     const target = join(webRoot, UPDATE_PATHS.object(sha256));

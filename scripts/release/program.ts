@@ -29,7 +29,7 @@ export const NOTICES = 'LICENSES.txt';
 export const WINDOWS = { platform: 'win32', arch: 'x64' } as const;
 
 const SOURCE_MAP = /\.map$/;
-/** Nobody runs these. */
+/** Files that the program never uses. */
 const UNUSED = /(\.map|\.d\.[cm]?ts|~)$/;
 
 export interface ProgramOptions {
@@ -42,7 +42,7 @@ export interface ProgramOptions {
   change?(code: string): Promise<void>;
 }
 
-/** Builds the code that users get: deaf to the switches of tests, and taking only updates that are signed with this key. */
+/** Builds the code that users get: it ignores the switches for tests, and takes only updates that are signed with this key. */
 export async function buildForUsers(folder: string, updateKey: string): Promise<void> {
   const env = { ...process.env, DAVEDU_BUILD_DIR: folder, DAVEDU_PACKAGED: '1', DAVEDU_UPDATE_KEY: updateKey };
   await promisify(execFile)(process.execPath, [join(root, 'scripts/build.mjs')], { cwd: root, env });
@@ -60,7 +60,7 @@ async function neededPackages(code: string): Promise<string[]> {
   return [...names];
 }
 
-/** Gives the signed manifest of its pages. */
+/** Makes the program, and returns the signed manifest of its pages. */
 export async function makeProgram({ folder, system, version, key, change }: ProgramOptions): Promise<PageBundleManifest> {
   if (!isVersion(version)) throw new Error(`Not a version: ${version}`);
   const scratch = await mkdtemp(join(tmpdir(), 'davedu-program-'));
@@ -77,7 +77,7 @@ export async function makeProgram({ folder, system, version, key, change }: Prog
     const ffmpeg = ffmpegPlace(system);
     const suppliesFfmpeg = existsSync(join(root, 'app', ffmpeg));
     if (suppliesFfmpeg) {
-      // The whole folder: the licence of the build may lie beside it.
+      // Copy the whole folder, because the licence of the build may be in it.
       const folder = dirname(ffmpeg);
       await cp(join(root, 'app', folder), join(code, folder), { recursive: true, dereference: true });
       // A downloaded file may lack the right to be run.
@@ -113,7 +113,7 @@ async function addWindowsProgram(folder: string, version: string): Promise<void>
   await writeFile(join(folder, `${NAME}.exe`), await windowsProgram({ node, name: NAME, version, icon }));
 }
 
-/** On other systems the program is a folder that runs where it lies. */
+/** On other systems the program is a folder that runs in any place. */
 async function addLauncher(folder: string): Promise<void> {
   await copyFile(process.execPath, join(folder, 'node'));
   const launcher = join(folder, NAME);

@@ -17,7 +17,7 @@ import { hash } from '../../app/updates/pages/ui-update-core.ts';
 import { makeDelta } from './delta.ts';
 import type { Signer } from './keys.ts';
 
-/** Programs accept no more. */
+/** Programs accept no more deltas than this. */
 const MOST_DELTAS = 3;
 
 interface PublishOptions {

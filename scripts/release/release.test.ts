@@ -10,7 +10,7 @@ import { findOperations } from './delta.ts';
 import { signer } from './keys.ts';
 import { publishInstaller } from './publish.ts';
 
-/** What an update makes of the old installer and the fetched parts of the new one. */
+/** Does what an update does: puts the new installer together from the old one and the downloaded parts. */
 function rebuild(base: Buffer, next: Buffer, operations: ReturnType<typeof findOperations>) {
   const parts = operations.map(({ kind, offset, bytes }) => (kind === 'copy' ? base : next).subarray(offset, offset + bytes));
   const fetched = operations.filter(({ kind }) => kind === 'download');

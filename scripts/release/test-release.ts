@@ -6,7 +6,7 @@ import { makeProgram, NAME, type ProgramOptions, WINDOWS } from './program.ts';
 import { publishInstaller } from './publish.ts';
 
 interface QuickRelease extends Pick<ProgramOptions, 'version' | 'key' | 'change'> {
-  /** For what is only needed in between. */
+  /** For temporary files. */
   folder: string;
   webRoot: string;
   cloudOrigin: string;

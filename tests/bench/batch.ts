@@ -1,4 +1,4 @@
-// A long document over a large library: from the press that splits it until every shot is planned and the panel shows them.
+// Measures a long document with a large library: from the click that splits the document until the panel shows all planned shots.
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
 import type { Measurement } from '../bench.ts';
 import { median, round } from '../bench-windows.ts';

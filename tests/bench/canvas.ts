@@ -1,4 +1,4 @@
-// A board of 500 pictures and 2,000 links under the pointer: the time from frame to frame while it is panned, zoomed and a card dragged.
+// Measures the time between frames on a board of 500 pictures and 2,000 links: while panning, zooming and dragging a card.
 import { setTimeout as pause } from 'node:timers/promises';
 import { databases } from '../../app/rules/databases.ts';
 import type { Measurement } from '../bench.ts';
@@ -60,12 +60,12 @@ function isDrawn(): boolean {
   return pictures.length === 500 && pictures.every(picture => picture.complete);
 }
 
-/** One event in every frame, from a zoom at which some thirty cards are in view. */
+/** Sends one event per frame and returns the times between frames. About thirty cards are in view. */
 async function measure(move: (typeof MOVES)[number], frames: number): Promise<number[]> {
   const page = document.querySelector<HTMLIFrameElement>('iframe[src^="/canvas"]')!.contentWindow as Window & typeof globalThis;
   const find = (selector: string) => page.document.querySelector<HTMLElement>(selector)!;
   const viewport = find('#viewport');
-  // An event made by a script has no pointer that could be captured.
+  // Events made by a script have no pointer to capture, so the browser's own function would throw.
   viewport.setPointerCapture = () => {};
   Object.assign(find('#zoomBar input'), { value: '50' }).dispatchEvent(new page.Event('input'));
   await new Promise(done => setTimeout(done, 1500));

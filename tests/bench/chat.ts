@@ -1,4 +1,4 @@
-// Typing in a long conversation, from the keystroke to the end of its painting, and the context of a task with large files.
+// Measures typing in a long conversation, from the keystroke until it is painted, and the context of a task with large files.
 import { setTimeout as pause } from 'node:timers/promises';
 import { assistantContext } from '../../app/ui/chat/context/bounds.ts';
 import { buildTaskContext } from '../../app/ui/chat/context/task-context.ts';

@@ -1,4 +1,4 @@
-// The console of a large service: how soon a tab is drawn after its reply, and what a refresh that brings nothing new disturbs.
+// Measures the console of a large service: how soon a tab is drawn after its reply, and what a refresh without news disturbs.
 import type { Frame } from 'puppeteer-core';
 import type { Cloud } from '../../cloud/index.ts';
 import { addWork } from '../../cloud/video/past-works.ts';
@@ -45,7 +45,7 @@ function fill(cloud: Cloud): void {
   }
 }
 
-/** From the last byte of the reply until its rows are laid out. The tab is drawn for the first time. */
+/** Opens a tab for the first time. Returns the time from the last byte of the reply until its rows are laid out. */
 function timeToRows(page: Frame, { tab, path, rows }: (typeof TABS)[number]): Promise<number> {
   return page.evaluate(
     async (tab, path, rows) => {
@@ -75,7 +75,7 @@ function timeToRows(page: Frame, { tab, path, rows }: (typeof TABS)[number]): Pr
   );
 }
 
-/** Changes to the rows during two refreshes, and one for each of selection, focus and scroll position that was lost. */
+/** Counts the changes to the rows during two refreshes, plus one each if the selection, focus or scroll position was lost. */
 function disturbances(page: Frame, { path, rows }: (typeof TABS)[number]): Promise<number> {
   return page.evaluate(
     async (path, rows) => {

@@ -103,7 +103,7 @@ async function measurePlan(page: Frame): Promise<Line> {
   return { name: 'plan of 200 clips', value: round(Math.max(...times.map(median))), unit: 'ms', aim: '≤ 100' };
 }
 
-/** A film with grain as a browser records it, and what becomes of it as an MP4. */
+/** Converts a grainy film to MP4. The film is encoded the way a browser records. */
 async function measureConversion(app: App, page: Frame): Promise<Line[]> {
   const path = join(app.home, 'film.webm');
   const film = `-f lavfi -i testsrc2=s=1920x1080:r=30:d=${FILM_SECONDS} -vf noise=alls=12:allf=t,format=yuv420p`;

@@ -1,4 +1,4 @@
-// A portrait of 2048 × 2048 through the preview of the running program, while its page goes on asking for other things.
+// Measures how long masking a portrait of 2048 × 2048 takes, and how long the page's other requests have to wait in that time.
 import { readFileSync } from 'node:fs';
 import sharp from 'sharp';
 import { pause } from '../../app/rules/waits.ts';

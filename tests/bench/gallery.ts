@@ -7,7 +7,7 @@ import { median, round, type Side } from '../bench-windows.ts';
 const PICTURES = 2000;
 const ADDRESS = '/image.html?project=gallery';
 
-/** Loads the workspace anew and opens the page. Times count from the start of the page's own document. */
+/** Reloads the workspace and opens the image page. Returns how long after the start of the page's document `shows` appeared. */
 async function open(program: Side, shows: string): Promise<number> {
   await program.run(() => {
     Object.assign(window, { before: true });
@@ -31,7 +31,7 @@ async function open(program: Side, shows: string): Promise<number> {
   );
 }
 
-/** One real picture, and records of it under as many addresses. */
+/** Makes one real picture and copies its record, each copy with its own address, until there are `count` records. */
 async function fillGallery(count: number): Promise<void> {
   const page = document.querySelector<HTMLIFrameElement>('iframe[src^="/image"]')?.contentDocument;
   const prompt = page?.querySelector('textarea');

@@ -1,4 +1,4 @@
-// A package of 500 MiB from a cloud that gives 100 MiB a second, against fetching the same videos and doing nothing with them.
+// Compares a package of 500 MiB, from a cloud that sends 100 MiB a second, with only fetching the same videos.
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Measurement } from '../bench.ts';

@@ -1,4 +1,4 @@
-// What a start pays for signed pages: the installed ones and those in use are read and checked before the window shows any.
+// Measures how long a start checks signed pages. The installed and the updated ones are read before the window shows any of them.
 import { createHash, generateKeyPairSync } from 'node:crypto';
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';

@@ -1,4 +1,4 @@
-// What the program's road costs a request: time, throughput, memory.
+// Measures what the program's layers cost a request: time, throughput, memory.
 import { execFileSync } from 'node:child_process';
 import type { Line, Measurement } from '../bench.ts';
 import { median, round, type Side, type Track } from '../bench-windows.ts';
@@ -32,7 +32,7 @@ const mega = (rate: number) => Math.round(rate / 1e6);
 async function smallRequests(name: string, program: Side, bare: Side): Promise<Line> {
   const times: Record<'program' | 'bare', number[]> = { program: [], bare: [] };
   try {
-    // In turns, so that whatever else the machine does meets both. The first turns warm up.
+    // Measure both in turns, so that other work of the machine slows both. The first two turns only warm up.
     for (let turn = 0; turn < 12; turn++) {
       const [one, other] = [await small(program, 100), await small(bare, 100)];
       if (turn < 2) continue;

@@ -1,4 +1,4 @@
-// A finished video of 1 GiB on its way to the disk, and a poll that passes while thousands of tasks are followed.
+// Measures saving a finished video of 1 GiB, and how long one poll blocks the event loop when thousands of tasks are followed.
 import { createHash } from 'node:crypto';
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { open, rm } from 'node:fs/promises';
@@ -21,7 +21,7 @@ const timed = async (work: () => Promise<unknown>) => {
   return performance.now() - began;
 };
 
-/** What anybody would write for the same reply: hash, write, flush. */
+/** The simplest way to save the same reply, for comparison: hash, write, flush. */
 async function plainCopy(video: MediaFile, to: string): Promise<void> {
   const target = await open(to, 'w');
   const hash = createHash('sha256');

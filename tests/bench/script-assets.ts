@@ -1,4 +1,4 @@
-// A series with three hundred assets that all have a picture: how soon its cards are there, and what a refresh reads.
+// Measures a project with 300 assets that all have a picture: how soon their cards show, and how many pictures a refresh reads.
 import { setTimeout as pause } from 'node:timers/promises';
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
 import type { Measurement } from '../bench.ts';

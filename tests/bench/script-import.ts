@@ -1,4 +1,4 @@
-// A novel of a million characters: from choosing its file until its episodes are shown and saved.
+// Measures the import of a novel of a million characters, from choosing its file until its episodes are shown and saved.
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
 import type { Measurement } from '../bench.ts';
 import { round } from '../bench-windows.ts';
@@ -7,7 +7,7 @@ import { draftRow, putDraft } from '../script-steps.ts';
 const NOVEL_LENGTH = 1_000_000;
 const PROJECT = 'long-novel';
 
-/** No two lines alike: the browser would lay a repeated line out only once. */
+/** Every line is different, because the browser lays out a repeated line only once. */
 const line = (n: number) =>
   `沈青梧第${n}次走过灯市长街，${String.fromCharCode(0x4e00 + (n % 5000))}字旗下的积水里倒映着满街彩灯。她说：“再不上船，水门就关了。”\n`;
 

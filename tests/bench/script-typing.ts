@@ -1,4 +1,4 @@
-// Typing in an episode's text while the draft holds two thousand shots: from the keystroke to the end of its painting.
+// Measures typing in an episode's text while the draft holds 2,000 shots: from the keystroke until it is painted.
 import type { Measurement } from '../bench.ts';
 import { signInWithProjects, typeInFrame } from '../bench-steps.ts';
 import { median, round } from '../bench-windows.ts';
@@ -52,7 +52,7 @@ async function openSource(address: string): Promise<number> {
   }
   window.RozudovuWorkspaceHost?.navigate(address);
   (await find('.episode:enabled')).click();
-  // With the AI settings open, the shot cards lie behind the dialog and the list of shots beside the text.
+  // Open the AI settings, where the page shows the most: shot cards behind the dialog, and the list of shots beside the text.
   (await find('#studioAiMode:enabled')).click();
   const field = (await find('#novelSource:enabled')) as HTMLTextAreaElement;
   field.setSelectionRange(20, 20);

@@ -1,4 +1,4 @@
-// What a Skill with large files costs the library once it has been edited often.
+// Measures how a Skill with large files that was edited often affects the library: the size of its index, and the time of a save.
 import { randomBytes } from 'node:crypto';
 import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';

@@ -1,4 +1,4 @@
-// From the start of the process to the first thing the user sees.
+// Measures the time from the start of the process until the user sees something.
 import type { Measurement } from '../bench.ts';
 import { median, round, type Side } from '../bench-windows.ts';
 
@@ -20,7 +20,7 @@ async function firstPaint(open: () => Promise<Side>): Promise<number> {
 
 export default (async track => {
   const starts: [name: string, open: () => Promise<Side>][] = [['start to first paint, of a bare window', track.openProgram]];
-  // Where a machine names further certificate authorities, Node reads all that it knows before it runs a line of any program.
+  // With NODE_EXTRA_CA_CERTS, Node reads all its certificate authorities before it runs any program. So measure without it, too.
   if (process.env['NODE_EXTRA_CA_CERTS']) {
     starts.push(['the same without NODE_EXTRA_CA_CERTS', () => track.openProgram('server', { NODE_EXTRA_CA_CERTS: undefined })]);
   }

@@ -1,4 +1,4 @@
-// What a redraw of the task list costs a page that shows thousands of tasks: every answer about any of them asks for one.
+// Measures how long the task list takes to redraw with thousands of tasks. Every answer to a poll causes a redraw.
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
 import type { Measurement } from '../bench.ts';
 import { median, round } from '../bench-windows.ts';
@@ -33,7 +33,7 @@ export default (async track => {
           change(turn);
           tasks?.save();
           tasks?.render();
-          // The browser's part belongs to it.
+          // Layout by the browser counts too.
           list()?.getBoundingClientRect();
           taken.push(performance.now() - began);
         }

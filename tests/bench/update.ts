@@ -1,4 +1,4 @@
-// What an update has to fetch when a release changes one page file, against the whole installer.
+// Compares what an update downloads, when a release changes one page file, with the whole installer.
 import { spawnSync } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
 import { mkdtemp, rm } from 'node:fs/promises';

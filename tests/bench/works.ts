@@ -1,4 +1,4 @@
-// How long the works center takes from the press on its button to the first cards of a large project.
+// Measures how long the works center of a large project takes from the click on its button until the first cards are shown.
 import { linkSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -13,7 +13,7 @@ import { closeCenter, picture } from '../works-steps.ts';
 const WORKS = 5000;
 const OWNER = 'demo';
 
-/** Gives the one saved picture as many files and records. The program must not be running. */
+/** Turns the one saved picture into thousands, each with its own file and record. The program must not be running. */
 async function multiply(app: App): Promise<void> {
   const library = new MediaLibrary({
     root: app.library,

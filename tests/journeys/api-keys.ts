@@ -1,4 +1,4 @@
-// A key's full value is given once. It is kept where the system protects it, or the user is told at once that it is not.
+// The cloud sends a key's full value only once. The program puts it into the system's key store, or tells the user to copy it.
 import assert from 'node:assert/strict';
 import { lstatSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -6,7 +6,7 @@ import type { ApiKey } from '../../cloud/account/api-keys.ts';
 import { agree, press, says } from '../finished-videos.ts';
 import type { Journey } from '../journey.ts';
 
-/** Stands in for the system's key store, and keeps its one secret beside itself. */
+/** A stand-in for the system's key store. It keeps its one secret in a file beside itself. */
 const SECRET_TOOL = `#!/bin/sh
 case $1 in
 store) cat > "$0.kept" ;;
@@ -16,7 +16,7 @@ esac
 `;
 
 export default {
-  title: 'API keys: made, changed and deleted; copied after a restart, and never written in the clear',
+  title: 'API keys are made, changed and deleted; they can be copied after a restart, and are never stored as plain text',
   async run({ start, tell }) {
     const app = await start({ as: 'demo', env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' } });
     const open = async () => {
@@ -54,7 +54,7 @@ export default {
 
     const unkept = await create('临时脚本', 'API Key 已创建，但本设备保存失败，请立即复制保存');
     assert.equal(await copied('临时脚本'), unkept);
-    tell('without a key store the user was told at once, and could copy the key while the page lasted');
+    tell('without a key store, the user was told at once that the key was not saved, and could copy it until the page closed');
 
     writeFileSync(join(app.desktop.path, 'secret-tool'), SECRET_TOOL, { mode: 0o755 });
     await restart();
@@ -103,6 +103,6 @@ export default {
       [],
     );
     assert(!holdsSecret(Buffer.from(app.output + JSON.stringify(app.cloud.log.entries))));
-    tell(`neither value stands in any of ${files.length} files, the exported report among them, nor in a log`);
+    tell(`neither key was found in any of ${files.length} files, not even in the exported report, or in a log`);
   },
 } satisfies Journey;

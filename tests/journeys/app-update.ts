@@ -12,7 +12,7 @@ import type { Journey, Traveller } from '../journey.ts';
 import { atDisk, atRequest, type Round, startKills } from '../kills/index.ts';
 
 export default {
-  title: 'A new version is fetched through cuts, installed when its user wants it, and reported when it failed',
+  title: 'A new version downloads although the connection breaks, is installed when the user asks, and a failure is reported',
   rounds: 6,
   run: async traveller => {
     await Promise.all([update, killed].map(part => inFolder(place => part(traveller, place))));
@@ -32,7 +32,7 @@ type Action = 'info' | 'check' | 'restart';
 const ask = (app: App, action: Action) =>
   app.page.evaluate(action => window.DaveduClientRelease!.appUpdates!(action), action) as Promise<AppUpdateInfo>;
 
-/** Checks for updates, and gives what came of the published version. Until it is known, an older one may still be ready. */
+/** Checks for updates and waits until this version is ready or has failed. Until then an older one may still be ready. */
 async function check(app: App, version: string): Promise<AppUpdateInfo> {
   let info = await ask(app, 'check');
   await app.until(async () => {
@@ -46,7 +46,7 @@ async function update({ start, tell }: Traveller, place: string): Promise<void> 
   const at = (name: string) => join(place, name);
   installProgram(at('应用 程序'), '1.3.0');
   mkdirSync(at('releases'));
-  // The installing process starts the program without arguments. The stand-in executable would then do nothing.
+  // After an installation, the program is started without arguments. Its executable is only Node.js here, and would run nothing.
   writeFileSync(
     at('boot.cjs'),
     `if (process.argv.length === 1) {
@@ -76,7 +76,7 @@ async function update({ start, tell }: Traveller, place: string): Promise<void> 
       .map(({ headers, status }) => `${status} for ${headers['range'] ?? 'all'}`)
       .join(', ');
   let running = 0;
-  /** Restarts into the update, and takes hold of the program that the installing process starts. */
+  /** Restarts to install the update, and connects to the program that is started after the installation. Returns its version. */
   const restart = async () => {
     const before = running;
     // The program ends instead of answering.
@@ -98,9 +98,9 @@ async function update({ start, tell }: Traveller, place: string): Promise<void> 
     assert.equal((await check(app, '1.4.0')).status, 'ready');
     assert.match(fetched(), /^200 for all, 206 for bytes=[1-9]\d*-$/);
     assert.equal(await restart(), '1.4.0');
-    tell('the download was cut and went on in the middle; after the restart the new version opened its workspace');
+    tell('the download was cut off and continued from there; after the restart the new version opened its workspace');
 
-    // All that differs from the last installer stands before the padding.
+    // This installer differs from the last one only before the padding.
     const third = makeInstaller('1.5.0', { padding, exitCode: 3 });
     const head = third.length - padding.length;
     const { delta, file } = deltaOf(base, releaseOf(third, '1.5.0'), [
@@ -117,7 +117,7 @@ async function update({ start, tell }: Traveller, place: string): Promise<void> 
     const refused = await generate();
     assert.deepEqual([refused.status, refused.body.requiredVersion], [426, '1.5.0']);
     assert.equal((await app.request('GET', '/api/user/tasks')).status, 200);
-    tell('a delta failed and the whole installer came; once it was there, only generation had to wait for the required version');
+    tell('after a failed delta the whole installer was downloaded; then the required version blocked only new generations');
 
     assert.equal(await restart(), '1.4.0');
     assert.match((await ask(app, 'info')).installError, /^上次自动安装未完成/);
@@ -128,7 +128,7 @@ async function update({ start, tell }: Traveller, place: string): Promise<void> 
     app.cloud.arm('burst', { match: { path: /^\/releases\// }, times: 2 });
     assert.equal((await check(app, '1.6.0')).error, '更新下载暂时不可用，稍后会重试');
     assert.equal((await generate()).body.requiredVersion, '1.6.0');
-    tell('an urgent version stops generation even while its installer can not be had');
+    tell('an urgent version blocks generation even while its installer cannot be downloaded');
     assert.deepEqual(installations(at('应用 程序')), ['1.4.0']);
   } finally {
     if (running) {
@@ -151,7 +151,7 @@ const MOMENTS = {
   'restart: the installation has just been allowed': atDisk('after', 'write', /\.commit$/, crash),
 };
 
-/** However the program ends, only an installation that it has allowed takes place, and the next start opens one whole version. */
+/** Kills the program during updates. It must install only what it has allowed, and the next start must open a whole version. */
 async function killed(traveller: Traveller, place: string): Promise<void> {
   const [installed, releases] = [join(place, '应用 程序'), join(place, 'releases')];
   installProgram(installed, '1.3.0');
@@ -181,7 +181,7 @@ async function killed(traveller: Traveller, place: string): Promise<void> {
     async check(round) {
       const { version } = await app.page.evaluate(() => window.DaveduClientRelease!.info());
       assert.equal(version, allowed.at(-1) ?? '1.3.0');
-      // Nobody asks for it again: the download goes on by itself.
+      // Don't check for updates here: the download must continue by itself.
       if (version !== versionOf(round)) await until(() => isReady(versionOf(round), 'info'));
       assert.deepEqual(installations(installed), allowed);
     },

@@ -1,5 +1,5 @@
-// A project's own pictures: brought in as a folder, named, used in a prompt by their names, taken out again; and after a
-// restart the library, the disk and the other project are as they should be.
+// Adds a folder of pictures to a project, renames them, uses them in a prompt by their names, and removes one. The library, the
+// disk and another project are checked along the way and after a restart.
 import assert from 'node:assert/strict';
 import { copyFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -29,7 +29,7 @@ const names = (page: Frame) => page.$$eval('.asset b', all => all.map(({ textCon
 const message = (page: Frame, text: string) =>
   page.waitForFunction(start => document.querySelector('#assetMessage')?.textContent?.startsWith(start), {}, text);
 
-/** What is dropped next is read as if from a slow disk: only once the page is told to. */
+/** Makes the page read the next dropped folder only when it gets the event `read-folders`, as if the disk were slow. */
 const readFoldersOnCall = (page: Frame) =>
   page.evaluate(() => {
     const items = DataTransferItem.prototype as DataTransferItem & { getAsFileSystemHandle(): Promise<unknown> };
@@ -53,7 +53,7 @@ async function listed(app: App): Promise<{ id: string; name: string; projectId: 
 }
 
 export default {
-  title: "A project's pictures are brought in, named, used by their names, and taken out, on the disk as on the screen",
+  title: "A project's pictures are added, renamed, used in a prompt by their names, and removed, on the screen and on the disk",
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const { keyboard, mouse } = app.page;
@@ -77,7 +77,7 @@ export default {
     assert.deepEqual(await names(page), []);
     page = await app.open('/?project=tea-house#assets');
     await page.waitForFunction(() => document.querySelectorAll('.asset').length === 3);
-    tell('a folder that was still being read when the project changed came into neither the other project nor this one');
+    tell('a folder that was still being read when the project changed was added to neither project');
 
     await (await page.waitForSelector('[aria-label="修改名称 红灯笼"]'))?.click();
     await keyboard.type('斗笠客');
@@ -94,7 +94,7 @@ export default {
       ['斗笠客', '宫灯'].map(name => saved.find(asset => asset.name === name)?.file),
       [hat, lamp],
     );
-    tell('a name that was taken got a number; the files on the disk are the very ones');
+    tell('a name that was already taken got a number; the files on the disk are unchanged');
 
     page = await app.open('/?project=snow#generate');
     const writes = async (text: string) => {
@@ -121,7 +121,7 @@ export default {
     page = await app.open('/?project=snow#generate');
     assert.equal(await page.$('#imageList .reference'), null);
     tell(
-      `the prompt named them: one order with ${media.map(({ name }) => name).join('、')}; in the other project the same words bind nothing`,
+      `the prompt's names added pictures: one order with ${media.map(({ name }) => name).join('、')}; none in the other project`,
     );
 
     page = await app.open('/?project=snow#assets');
@@ -159,7 +159,7 @@ export default {
     assert.deepEqual(await names(page), left);
     const pictures = join(app.library, readdirSync(app.library)[0] ?? '', '临江客栈/图片');
     assert(readdirSync(pictures).some(name => name.startsWith('江上客栈')));
-    tell('chose with a band, a click and the space bar; taking one out asked first, and its file is still in the folder');
+    tell('pictures were selected with a frame, a click and the space bar; removing one asked first and kept its file');
 
     await app.quit();
     await app.start();
@@ -168,7 +168,7 @@ export default {
     assert.deepEqual(await names(page), left);
     const read = () => performance.getEntriesByType('resource').filter(({ name }) => name.includes('/content?')).length;
     assert.equal(await page.evaluate(read), 0);
-    tell('after a restart the same two are there, and no picture had to be read again');
+    tell('after a restart the same two pictures are shown, and their files did not have to be read again');
 
     await page.evaluate(() => {
       const { fetch } = window;
@@ -184,6 +184,6 @@ export default {
       () => document.querySelectorAll('.asset').length === 3 && !document.querySelector('.asset .retry'),
     );
     assert.deepEqual((await listed(app)).find(({ name }) => name === '江上客栈')?.file, readFileSync(join(samples, 'inn.jpg')));
-    tell('a picture whose save never arrived was still there after a reload, and went into the library by a press');
+    tell('a picture that could not be saved was still shown after a reload, and its retry button saved it');
   },
 } satisfies Journey;

@@ -1,5 +1,5 @@
-// What was paid for once isn't sold again unasked: not the videos of a document that comes back corrected, and not by a run itself
-// what the cloud has removed.
+// Nothing is paid for twice unless the user asks for it: neither finished videos when their document is imported again with
+// corrections, nor videos that the cloud has deleted.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import { DAY } from '../../cloud/video/tasks.ts';
@@ -42,7 +42,7 @@ async function upload(app: App, page: Frame, shots: readonly string[], isAgain =
 }
 
 export default {
-  title: 'Videos that were lost are made again when the user asks for it, and those that are there can be left out of a new run',
+  title: 'Expired videos are made again only when the user asks for it, and finished ones can be left out of a new run',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const { tasks } = app.cloud.inside;
@@ -73,14 +73,14 @@ export default {
     await says(page, '.batch-dock', '完成 0/3 · 3 个已过期');
     await press(page, '.batch-dock');
     assert.deepEqual(videosOnDisk(app), []);
-    tell('three videos ended while the program was closed for two days; the batch says that they have expired');
+    tell('three videos were finished and expired while the program was closed, and the batch says so');
 
     await press(page, '#batchRetry');
     assert.match(await chooseModel(page, 'yunjing-2-pro', '720p', 5), /^重试失败分镜 3 镜 · 预估 /);
     await says(page, '#batchSummary', '3 个完成');
     await app.until(() => videosOnDisk(app).length === 3);
     assert.deepEqual(prompts(app), [...SHOTS, ...SHOTS]);
-    tell('they were made again once the user had seen the price, and none on the backup model');
+    tell('they were made again only after the user had seen the price, and not on the backup model');
 
     await upload(app, page, CORRECTED, true);
     await press(page, '#batchStart');
@@ -100,7 +100,7 @@ export default {
     await says(page, '#batchStart', '继续添加分镜');
     await app.cloud.log.quiet(2_500, POST);
     assert.deepEqual(prompts(app).slice(6), [CORRECTED[1], CORRECTED[3]]);
-    tell('of the corrected document only what is new was paid for, also after a restart in the middle of the run');
+    tell('only the new shots of the corrected document were paid for, even with a restart in the middle of the run');
 
     await press(page, '#batchStart');
     await says(page, '#batchModelEarlier', '2 镜');
@@ -121,7 +121,7 @@ export default {
     await says(page, '#batchNotice', '请等待当前分镜提交完毕后重试失败分镜');
     await sendNext();
     await says(page, '#batchSummary', '2 个失败');
-    tell('a shot that was to be retried too early did not stop the run');
+    tell('trying to repeat a failed shot too early did not stop the run');
 
     await page.select('#batchFallback', BACKUP);
     await press(page, '#batchRetry');
@@ -130,6 +130,6 @@ export default {
     await says(page, '#batchSummary', '1 个完成');
     await app.cloud.log.quiet(2_500, POST);
     assert.deepEqual(prompts(app).slice(8), [SHOTS[0], NEW, NEW]);
-    tell('a failed shot that was left out was not bought by the backup model either');
+    tell('a failed shot that the user left out was not sent to the backup model either');
   },
 } satisfies Journey;

@@ -18,14 +18,14 @@ import type { Journey } from '../journey.ts';
 import { openScript } from '../script-steps.ts';
 import { handOverStoryboard, reopenBatch } from '../storyboard.ts';
 
-/** The shots that the cloud has accepted, each with its last words. */
+/** For every order that the cloud has accepted, the part of its prompt that begins with 镜头. */
 const ordered = (app: App) => [...app.cloud.inside.tasks.tasks.values()].map(({ prompt }) => /镜头.*/.exec(prompt)?.[0]);
 
-/** Every order has its answer. */
+/** Waits until every order has its answer. */
 const allAnswered = (page: Frame) =>
   page.waitForFunction(() => !(window as unknown as VideoWindow).state.tasks.some(({ status }) => status === 'submitting'));
 
-/** The balance runs out with this shot. The next one may stand in the composer by then, and waits there. */
+/** Lets the balance run out at this shot. The next shot may already be in the composer by then, and waits there. */
 async function runOutOfMoney(app: App, page: Frame, shot: number, start: () => Promise<unknown>): Promise<void> {
   const refusals = app.cloud.arm('refuse', {
     status: 402,
@@ -45,7 +45,7 @@ const pressOnCard = (page: Frame, shot: string, action: string) =>
   press(page, `.status-submit_failed:has([title*="${shot}"]) .task-actions > :enabled::-p-text(${action})`);
 
 export default {
-  title: 'A storyboard whose failed cards are made anew and whose run changes pages goes on, and every shot is paid once',
+  title: 'A batch continues after failed shots are sent again from their cards and on another page; every shot is paid once',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const [, before] = await handOverStoryboard(app);
@@ -71,7 +71,7 @@ export default {
     const workspace = await enterProject(app);
     const embedded = await reopenBatch(app, await openScript(app, PROJECT.id));
     await runOutOfMoney(app, embedded, 2, () => press(embedded, '#batchStart'));
-    tell('the window was closed while the second shot waited, and the workbench sent it afterwards');
+    tell('the window was closed while the second shot waited; the workbench sent it afterwards, but the balance had run out');
 
     await enterProject(app);
     await openPanel(workspace);
@@ -84,7 +84,7 @@ export default {
     await holdCountdown(workspace);
     await press(workspace, '#batchStart');
     await says(workspace, '#batchShotNote', '第 3 镜');
-    tell('its prompt was changed on its card; the run went on with the third shot on the video page');
+    tell('the second shot got a new prompt on its card; on the video page the run continued with the third shot');
 
     await openScript(app, PROJECT.id);
     await press(embedded, '#batchStart');
@@ -98,6 +98,6 @@ export default {
       '镜头3：沈青梧吹灭了灯。',
       '镜头2：斗笠客推门而入。雨停了。',
     ]);
-    tell('and with the same shot in the workbench, which sent the changed prompt again that had failed');
+    tell('the workbench continued with the third shot, too, and sent the failed second shot again with its new prompt');
   },
 } satisfies Journey;

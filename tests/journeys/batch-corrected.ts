@@ -1,4 +1,4 @@
-// A storyboard is corrected after the batch runner has got it: nothing that was written is lost, and the old shots aren't paid.
+// Corrects a storyboard after its hand-over to the batch runner: no written text may be lost, and no old shot may be paid for.
 import assert from 'node:assert/strict';
 import { chooseModel, orders, PROJECT, press, says } from '../batch-page.ts';
 import { enter } from '../fields.ts';
@@ -10,7 +10,7 @@ const DESCRIPTION = '斗笠客：近景，雨水从笠沿滴落。';
 const CHANGED = '分镜或资产在导入后有变化，请重新导入后再运行。';
 
 export default {
-  title: 'A storyboard corrected after its hand-over keeps its descriptions, is handed over again, and paid as it is now',
+  title: 'A storyboard corrected after its hand-over keeps its descriptions, and only its new version is paid for',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const [studio, embedded] = await handOverStoryboard(app);
@@ -40,7 +40,7 @@ export default {
       episode?.shots?.map(({ prompt }) => prompt),
       prompts,
     );
-    tell('one character was corrected and the script cut anew: the description is still there');
+    tell('after one word was corrected and the script was divided again, the description is still there');
 
     await pressControl(studio, '#studioBatch');
     await shows(studio, '#studioBatchStatus', CHANGED);
@@ -54,6 +54,6 @@ export default {
       orders(app).map(({ input }) => input.prompt.split('\n').at(-1)),
       prompts.map(text => text.trim()),
     );
-    tell('the new texts were paid, each once');
+    tell('each of the new texts was paid for once');
   },
 } satisfies Journey;

@@ -1,5 +1,5 @@
-// Somebody works on a draft while a batch runs in the same composer. What is brought there from elsewhere is meant for the draft, and
-// never lands in the shot that stands in its place.
+// The user works on a draft while a batch runs in the same composer. Whatever the user adds belongs to the draft, and must never
+// get into the shot that the composer is showing.
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
@@ -22,12 +22,12 @@ import { closeCenter, openCenter, pressNamed } from '../works-steps.ts';
 
 const SHOTS = ['雨落在江面上。', '一只白鹭飞过。', '渡船靠岸。', '灯一盏盏熄灭。'];
 const SKILL = '镜头缓缓推近。';
-/** Longer than a composer rests before the next shot comes. */
+/** Longer than the composer must be left alone before it shows the next shot. */
 const REST_MS = 6_000;
 
 const pictures = (page: Frame) => page.evaluate(() => (window as unknown as VideoWindow).state.images.map(({ name }) => name));
 
-/** Does something with the draft while a shot stands in its place. */
+/** Changes the draft while the composer shows a shot instead. */
 async function duringShot(page: Frame, number: number, act: () => Promise<unknown>): Promise<void> {
   const goOn = await holdCountdown(page);
   await says(page, '#batchShotNote', `第 ${number} 镜`);
@@ -36,7 +36,7 @@ async function duringShot(page: Frame, number: number, act: () => Promise<unknow
   await goOn();
 }
 
-/** Chooses a picture for the draft, and takes longer for it than a composer rests. */
+/** Chooses a picture for the draft, slowly: no shot may take over the composer while the file chooser is open. */
 async function choosePicture(app: App, page: Frame): Promise<void> {
   const [chooser] = await Promise.all([app.page.waitForFileChooser(), press(page, '#uploadBtn')]);
   await new Promise(done => setTimeout(done, REST_MS));
@@ -46,7 +46,7 @@ async function choosePicture(app: App, page: Frame): Promise<void> {
 }
 
 export default {
-  title: 'A prompt, a Skill and a picture that are fetched during a run come into the own draft, and into no paid shot',
+  title: "A prompt, a Skill and a picture that are added during a run go into the user's draft, and into no paid shot",
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     await furnishProject(app);
@@ -66,7 +66,7 @@ export default {
       await choosePicture(app, page);
     });
     assert.deepEqual([await textOf(page, '#editor'), await pictures(page)], [SHOTS[0], ['lamp']]);
-    tell('"使用提示词" gave the composer back, and no shot came while a picture was chosen for the draft');
+    tell('"使用提示词" put its text into the draft, and no shot took over the composer while the user chose a picture');
 
     await app.until(() => orders(app).length === 2);
     await duringShot(page, 3, async () => {
@@ -77,7 +77,7 @@ export default {
       await closeCenter(app);
     });
     assert.equal(await textOf(page, '#editor'), SHOTS[0] + SKILL);
-    tell('so did a Skill from the works center');
+    tell('a Skill from the works center went into the draft too');
 
     await says(page, '.batch-dock', '完成 4/4');
     assert.deepEqual(
@@ -85,6 +85,6 @@ export default {
       SHOTS.map(text => [text, 0]),
     );
     assert.deepEqual([await textOf(page, '#editor'), await pictures(page)], [SHOTS[0] + SKILL, ['lamp']]);
-    tell('all four shots were sent as they were written, and the draft is whole');
+    tell('all four shots were sent as they were written, and the draft is complete');
   },
 } satisfies Journey;

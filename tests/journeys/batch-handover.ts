@@ -100,7 +100,7 @@ export default {
     await says(embedded, '#batchModelAmbiguous', '1 镜涉及同名图片');
     await pressControl(embedded, '#batchModelDialog button', '取消');
     tell(
-      'an episode without extracted assets found its pictures by their names; the last question told of a missing and a double one',
+      'an episode without extracted assets found its pictures by name; the last dialog warned of a missing and an ambiguous one',
     );
 
     const payload = {

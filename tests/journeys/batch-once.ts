@@ -1,4 +1,4 @@
-// Nobody watches a batch, and every shot costs money: wherever the program is killed, each shot is paid once and nothing goes on unasked.
+// Kills the program at several moments of a batch. Each shot must be paid for once, and the batch must not go on by itself.
 import assert from 'node:assert/strict';
 import { databases } from '../../app/rules/databases.ts';
 import type { Armed } from '../../cloud/core/scenarios.ts';
@@ -20,7 +20,7 @@ const MOMENTS = {
 };
 
 export default {
-  title: 'A batch that is killed pays for each shot once, and goes on only when it is told to',
+  title: 'After a kill, a batch pays for each shot once and goes on only when the user says so',
   async run(traveller) {
     const kills = await startKills(traveller, { as: 'demo' });
     const { app } = kills;
@@ -42,7 +42,7 @@ export default {
       },
       work: () => runs.start(),
       whileDead: () => trouble?.disarm(),
-      // Every other time nothing of the run has reached the batch's record, as on a slow disk.
+      // In every other round the batch's record is from before the run, as if a slow disk had not stored any later version.
       resume: ({ number, turn }) => runs.comeBack((number + turn) % 2 ? undefined : recordAtStart),
       async check({ moment }) {
         await runs.finish();
@@ -50,8 +50,8 @@ export default {
       },
     });
     assert(runs.forgotten > 0 || process.env['MOMENT']);
-    traveller.tell(`${runs.forgotten} shots were paid for without their record knowing it`);
+    traveller.tell(`${runs.forgotten} shots had been ordered although the batch's record did not show it`);
     const { paid, backups } = await runs.checkBalance();
-    traveller.tell(`${paid} shots paid once each, ${backups} of them on the backup model`);
+    traveller.tell(`${paid} shots were paid for once each, ${backups} of them on the backup model`);
   },
 } satisfies Journey;

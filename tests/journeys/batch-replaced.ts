@@ -25,7 +25,7 @@ async function run(page: Frame): Promise<void> {
   await chooseModel(page, 'yunjing-2-pro', '720p', 5);
 }
 
-/** The first shot is with the cloud, and the second one waits in the composer. Gives the function that lets it go on. */
+/** Runs until the first shot is in the cloud and the second waits in the composer. Returns a function that lets it continue. */
 async function runHalfWay(app: App, page: Frame): Promise<() => Promise<unknown>> {
   await page.select('#batchFallback', 'yunjing-2-pro 1080p');
   app.cloud.arm('video.pending', { match: POST, ms: DAY });
@@ -35,7 +35,7 @@ async function runHalfWay(app: App, page: Frame): Promise<() => Promise<unknown>
   return goOn;
 }
 
-/** The page is in view again, and its first shot has failed: nothing is ordered without a press. */
+/** Lets the first shot fail when the page is in view again. The page must not order anything by itself. */
 async function ordersNothing(app: App, page: Frame, goOn: () => Promise<unknown>): Promise<void> {
   const { tasks } = app.cloud.inside;
   const before = orders(app).length;
@@ -52,7 +52,7 @@ async function ordersNothing(app: App, page: Frame, goOn: () => Promise<unknown>
 }
 
 export default {
-  title: 'A batch whose place another page has given to a new one orders nothing more, neither its waiting shots nor a backup',
+  title: 'A batch that another page has replaced orders nothing more, neither its waiting shots nor a backup',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const [studio, embedded] = await handOverStoryboard(app);

@@ -1,4 +1,5 @@
-// A user sends failed cards of a storyboard again, and thinks better of it before they are gone: the storyboard is handed over anew.
+// The user sends failed cards of a storyboard again. While the cards still wait, the user corrects a shot and hands the
+// storyboard over again.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import {
@@ -27,7 +28,7 @@ async function run(page: Frame): Promise<void> {
   await chooseModel(page, 'yunjing-2-pro', '720p', 5);
 }
 
-/** How many cards wait, once all of them say the same. */
+/** Waits until this many cards are waiting and all of them show this text. */
 const waitingCards = (page: Frame, count: number, text: string) =>
   page.waitForFunction(
     (count, text) => {
@@ -42,7 +43,7 @@ const waitingCards = (page: Frame, count: number, text: string) =>
 const prompts = (app: App) => orders(app).map(({ input }) => input.prompt.split('\n').at(-1));
 
 export default {
-  title: 'Failed cards that were sent again and still wait are not paid beside the shots of a storyboard handed over anew',
+  title: 'A storyboard that is handed over again is paid once, although its failed cards still wait to be sent again',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const [studio, embedded] = await handOverStoryboard(app);
@@ -74,7 +75,7 @@ export default {
     await says(embedded, '#batchNotice', '已导入 3 镜');
     await run(embedded);
     await says(embedded, '#batchSummary', '3 个完成');
-    tell('another shot was corrected in the workbench; the question named the one that was worded anew in the batch');
+    tell('another shot was corrected in the workbench; the question named the one that had been changed in the batch');
 
     await goOn();
     await enterProject(app);

@@ -26,7 +26,7 @@ async function run(page: Frame, button: string, shot: number): Promise<void> {
   await chooseModel(page, 'yunjing-2-pro', '720p', 5);
 }
 
-/** Orders stand before the line, as on a slow one. Gives what waits for the first, and what lets them go. */
+/** Holds back the page's orders, as a slow connection would. Returns a wait for the first order, and the release of all. */
 async function holdOrders(page: Frame): Promise<[orderStands: () => Promise<unknown>, letOrdersGo: () => Promise<void>]> {
   await page.evaluate(() => {
     const { fetch } = window;
@@ -44,7 +44,7 @@ async function holdOrders(page: Frame): Promise<[orderStands: () => Promise<unkn
   return [() => page.waitForSelector('[data-order="stands"]'), letOrdersGo];
 }
 
-/** A shot that begins to wait takes long to reach the disk, and its page long to let go of it. */
+/** Makes the page's disk slow: a queued shot takes long to be stored, and the page keeps each lock for longer. */
 const slowDisk = (page: Frame) =>
   page.evaluate(ms => {
     const { put } = IDBObjectStore.prototype;
@@ -74,7 +74,7 @@ const paid = (app: App) =>
   [...app.cloud.inside.tasks.tasks.values()].flatMap(({ failure, prompt }) => (failure ? [] : [/镜头(\d)/.exec(prompt)?.[1]]));
 
 export default {
-  title: 'Whoever changes between two pages that run the same batch while a shot is stored or sent pays for it once',
+  title: 'A shot is paid for once, even if the user switches between two pages that run its batch while it is stored or sent',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const [, before] = await handOverStoryboard(app);
@@ -95,7 +95,7 @@ export default {
     assert.equal(await workspace.$(MAKE_ANEW), null);
     await letOrdersGo();
     await app.until(() => paid(app).length === 1);
-    tell('while the workbench sent a failed shot again, its card could not be made anew on the video page');
+    tell('while the workbench sent a failed shot again, the video page did not offer to submit it too');
 
     await openPanel(workspace);
     app.cloud.arm('video.fail', { match: POST, atOnce: true });
@@ -107,13 +107,13 @@ export default {
     await app.until(() => paid(app).length === 2);
     await enterProject(app);
     const makeAnew = await workspace.$(MAKE_ANEW);
-    // Once the page knows better, the failed card is hidden behind the new one.
+    // As soon as the page knows of the new order, its card hides the failed one.
     await makeAnew?.evaluate(button => button.checkVisibility() && (button as HTMLElement).click());
     await openPanel(workspace);
     await says(workspace, '#batchSummary', '2 个完成');
     await app.cloud.log.quiet(3_000, POST);
     assert.equal(paid(app).length, 2);
-    tell('nor once the order had gone out, though the video page did not know of it yet');
+    tell('the shot was not paid for twice either when the video page did not know yet that its order had been sent');
 
     await openScript(app, PROJECT.id);
     await slowDisk(embedded);
@@ -124,6 +124,6 @@ export default {
     await openScript(app, PROJECT.id);
     await app.cloud.log.quiet(3_000, POST);
     assert.deepEqual(paid(app), ['1', '2', '3']);
-    tell('while the workbench stored the last shot, the video page went on with the run, and three videos were paid');
+    tell('while the workbench stored the last shot, the video page went on with the run, and three videos were paid for');
   },
 } satisfies Journey;

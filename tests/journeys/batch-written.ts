@@ -1,4 +1,4 @@
-// What the user writes over a shot that stands in the composer is the shot's from then on, whatever he does next.
+// When the user edits a shot in the composer, the edit belongs to the shot from then on, whatever the user does next.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import {
@@ -59,7 +59,7 @@ export default {
     const pressedAt = await top();
     await says(page, '#batchSummary', '1 个失败');
     assert(Math.abs((await top()) - pressedAt) < 20, 'the paid button has gone from under the pointer');
-    tell('the project was changed with the edit still in the composer, and the program closed: the edit was sent the next day');
+    tell('the project was changed with the edit still in the composer, then the program was restarted: the edit was sent');
 
     await press(page, '#batchClose');
     await holdCountdown(page);
@@ -81,7 +81,7 @@ export default {
       ['斗笠客推门而入。雨停了。', last, last],
     );
     tell(
-      'its card was made anew with the panel closed and changed once more, and the program closed: that was sent, and retried',
+      'the failed shot was made again from its card and edited; after a restart that edit was sent, and sent again in a retry',
     );
   },
 } satisfies Journey;

@@ -1,4 +1,4 @@
-// A whole document becomes videos while nobody does anything, and nothing is sent that nobody could have seen.
+// Turns a whole document into videos, one shot after another. No shot may be sent while another page covers the composer.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import {
@@ -66,7 +66,7 @@ async function review(page: Frame): Promise<void> {
   assert.equal(await textOf(page, '[data-shot="3"] .batch-bound'), '斗笠客=@图1，红灯笼=@图2');
   assert.equal(await textOf(page, '[data-shot="3"] .batch-issue'), '油纸伞：引用资产未找到');
   await press(page, '[data-shot="5"] summary');
-  // The press that ends the typing lands on the box.
+  // The click on the checkbox also ends the typing, which redraws the shot. The click must still count.
   await page.focus('[data-shot="5"] textarea');
   await page.$eval('[data-shot="5"] textarea', field => field.select());
   await page.page().keyboard.sendCharacter('江雾漫过客栈的石阶。');
@@ -83,7 +83,7 @@ const composer = (page: Frame) =>
     options: [...document.querySelectorAll<HTMLSelectElement>('.pay select')].map(one => [one.value, one.disabled, one.length]),
   }));
 
-/** Minimised by the system and by the program's own button, the window sends what is left; its pages learn of the return. */
+/** Checks that a minimised window still sends shots, however it was minimised, and that its page gets `focus` on return. */
 async function staysMinimised(app: App, page: Frame): Promise<void> {
   const browser = await app.page.createCDPSession();
   const { windowId } = await browser.send('Browser.getWindowForTarget');
@@ -111,7 +111,7 @@ async function staysMinimised(app: App, page: Frame): Promise<void> {
 
 export default {
   title:
-    'A document is split, checked and run shot by shot, also minimised, with one edit, one failure and an absence on the way',
+    'A document is split, checked and run shot by shot, with an edit, a failure, a visit to another page, and a minimised window',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     await furnishProject(app);
@@ -125,12 +125,12 @@ export default {
 
     await split(app, page);
     await review(page);
-    tell('24 shots by the model and by markers; one of them changed in the review');
+    tell('the AI model and the markers both found 24 shots; one of them was changed in the review');
 
     await press(page, '#batchStart');
     assert.equal(await chooseModel(page, 'yunjing-2-pro', '4k', 15), '本次生成 24 镜 · 预估 540 余额。');
     await says(page, '#batchNotice', '余额不足以运行此批');
-    tell('540 for all shots refused with a balance of 500');
+    tell('a run that would cost 540 was refused with a balance of 500');
 
     await page.select('#batchFallback', 'yunjing-2-lite 720p');
     await chooseRange(page, 2, 4);
@@ -186,7 +186,7 @@ export default {
     assert.equal(app.cloud.log.find({ path: '/api/upload-image' }).length, 4, 'each picture is uploaded once');
     await app.until(() => videosOnDisk(app).length === 4);
     assert.deepEqual(await composer(page), own);
-    tell('four first attempts in order and one on the backup model; four videos in the folder; the own draft is back');
+    tell("four shots were sent in order, and one again on the backup model; four videos are saved; the user's draft is back");
 
     await press(page, '.batch-dock');
     await says(page, '#batchStart', '继续剩余 20 镜');

@@ -1,4 +1,4 @@
-// The cloud keeps a picture for a day. What was paid for on the canvas and in a chat is on this computer for good.
+// The cloud keeps a picture for only a day. What was paid for on the canvas and in chats must stay on this computer.
 import assert from 'node:assert/strict';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -85,7 +85,7 @@ export default {
     await act(page, 'new');
     await saved(page);
 
-    // The pictures are made, and none of them can be fetched.
+    // The cloud makes the pictures, but the program can't fetch them yet.
     const cut = app.cloud.arm('refuse', { status: 503, match: PICTURE, times: 1000 });
     await generate(app, page, '千盏河灯', 2);
     await page.waitForFunction(() => document.querySelectorAll('.node').length === 2);
@@ -143,10 +143,10 @@ export default {
     assert.deepEqual(shown, [await cloudHash(app.cloud, plain!), await cloudHash(app.cloud, upscaled!)]);
     assert.equal(await page.evaluate(() => window.DaveduUpdateRestartPage?.({})), true);
     tell(
-      'videos that ended while their board was closed were on it, one of them upscaled; a lost one said why, and held nothing up',
+      'videos that ended while their board was closed appeared on it, one upscaled; a lost one said why and blocked no restart',
     );
 
     for (const chat of [await openChat(app, 'inn'), await openChatAt(app, FREE_CHAT)]) await chat.waitForSelector('.made img');
-    tell('so did the chat of the project and the chat without one');
+    tell('the chat of the project and the chat without a project still showed their pictures');
   },
 } satisfies Journey;

@@ -1,4 +1,4 @@
-// Links drawn by hand between neighbouring cards, where the tool bar has put them.
+// Draws links with the mouse between two neighbouring cards, at the places where the tool bar adds them.
 import assert from 'node:assert/strict';
 import { act, middleOf, openCanvas, saved, storedBoard } from '../canvas-page.ts';
 import type { Journey } from '../journey.ts';
@@ -10,7 +10,7 @@ const SIZES = [
 ] as const;
 
 export default {
-  title: 'A link drawn from a card to its neighbour is made, at every size of the window',
+  title: 'A link can be drawn from a card to its neighbour at every size of the window',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
@@ -27,7 +27,7 @@ export default {
       await mouse.down();
       await mouse.move(target.x, target.y, { steps: 5 });
       await mouse.up();
-      // The settings of the first card are back.
+      // The settings of the first card are shown again.
       await page.waitForSelector('#nodeInspector', { visible: true });
       assert.equal((await storedBoard(page)).edges.length, 1, `${width} × ${height}`);
       await act(page, 'boards', '#canvasHeader');

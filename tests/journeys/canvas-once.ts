@@ -1,4 +1,4 @@
-// A job on the canvas is paid at most once, and what the cloud has made is on the board exactly once, whatever dies on the way.
+// A canvas job is paid at most once, and its results are on the board exactly once, wherever the program is killed.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import { databases } from '../../app/rules/databases.ts';
@@ -32,7 +32,7 @@ const MOMENTS = {
   'video: the first card is stored': atStoreWrite('after', RESULT),
 };
 
-/** A pointer's click waits for several drawn frames, which would be most of a round's preparation. */
+/** Clicks without the mouse. A mouse click waits for several frames, which would take most of a round's preparation. */
 const press = (page: Frame, action: string) =>
   page.waitForFunction(
     selector => {
@@ -72,7 +72,7 @@ function check({ cloud }: App, boards: CanvasBoard[], when: string): string {
 }
 
 export default {
-  title: 'Killed between the click and the card, a canvas job is paid once and its results arrive once',
+  title: 'A canvas job is paid once and its results arrive once, although the program is killed between the click and the card',
   async run(traveller) {
     const kills = await startKills(traveller, { as: 'demo' });
     const { app } = kills;
@@ -112,7 +112,7 @@ export default {
         page = await openCanvas(app, 'inn', boardId);
       },
       async check({ moment }) {
-        // An order for a video that left and never arrived is not sent again: the cloud shuts its key, and the job ends.
+        // A video order that was sent but never arrived isn't sent again: the cloud closes its key, and the job fails.
         const end = moment === 'video: the order is on its way' ? 'failed' : 'completed';
         await kills.until(async () => {
           const open = (await storedBoards(page)).find(({ id }) => id === boardId);

@@ -41,7 +41,7 @@ async function clickAt(app: App, page: Frame, selector: string): Promise<void> {
   await app.page.mouse.click(x, y);
 }
 
-/** The whole board in view, and no panel over it. */
+/** Shows the whole board, with no panel over it. */
 async function overview(app: App, page: Frame): Promise<void> {
   await act(page, 'fit');
   await app.page.keyboard.press('Escape');
@@ -108,7 +108,7 @@ async function reversePrompt(app: App, page: Frame): Promise<void> {
   await page.locator('#reverseFill:enabled').click();
   await says(page, '.toast', '已填入图片提示词');
   await page.waitForSelector('#reverseDialog', { hidden: true });
-  // Back to before the analysis: its answer stays.
+  // Undo to before the analysis: its answer must be kept.
   await act(page, 'undo');
   await act(page, 'undo');
   assert.ok((await storedBoard(page)).nodes[1]?.reversePrompt?.result);
@@ -155,7 +155,7 @@ async function arrange(app: App, page: Frame): Promise<void> {
   await app.page.keyboard.press('Escape');
 }
 
-/** A board without its ids: what a copy must have in common with it. */
+/** A board without its ids, to compare it with a copy. */
 function shapeOf({ nodes, edges }: CanvasBoard) {
   const first = (field: 'id' | 'groupId' | 'asset', id?: string) => nodes.findIndex(node => id && node[field] === id);
   return {
@@ -190,7 +190,7 @@ const pictureShown = async (page: Frame) =>
   );
 
 export default {
-  title: 'The canvas: text, picture and video along links; arranged, undone, exported, imported and restarted',
+  title: 'A board makes a picture and a video along its links, and keeps its content through undo, export, import and a restart',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
@@ -199,10 +199,10 @@ export default {
     await saved(page);
     await page.click('#viewport', { offset: { x: 40, y: 40 } });
     await generate(app, page);
-    tell('text, picture and video along links; the picture waited for the end of a drag');
+    tell('a picture and a video were made along links; the picture appeared only after a drag had ended');
     await reversePrompt(app, page);
     await arrange(app, page);
-    tell('a reverse prompt that outlasts undo; grouped, dragged, duplicated, undone, panned and zoomed');
+    tell('undo kept the answer of a reverse prompt; cards were grouped, dragged and duplicated; the board was panned and zoomed');
 
     await page.evaluate(() => {
       const { put } = IDBObjectStore.prototype;
@@ -230,7 +230,7 @@ export default {
     const copy = await storedBoard(page);
     assert.notEqual(copy.id, original.id);
     assert.deepEqual(shapeOf(copy), shapeOf(original));
-    tell('a failed save kept the board; a damaged file was refused; the export came back as an equal board');
+    tell('a failed save kept the board; a damaged file was refused; importing the exported file made an equal board');
 
     await app.quit();
     await app.start();
@@ -244,6 +244,6 @@ export default {
     await agree(page);
     await says(page, '.toast', '画布已删除');
     assert.deepEqual((await storedBoards(page)).map(shapeOf), [shapeOf(original)]);
-    tell('all there after a restart; the copy deleted');
+    tell('everything was there after a restart; the copy was deleted');
   },
 } satisfies Journey;

@@ -19,7 +19,7 @@ async function changePrompt(app: App, page: Frame, shot: number): Promise<void> 
   await app.until(() => orders(app).length > before);
 }
 
-/** Once the page knows better, the failed card is hidden behind the new one. */
+/** Presses 重新提交 if the page still shows the failed card. A page that knows the new card hides the failed one. */
 async function makeAnew(app: App, page: Frame, shot: number): Promise<void> {
   const button = await page.$(buttonOf(shot, '重新提交'));
   await button?.evaluate(button => button.checkVisibility() && (button as HTMLElement).click());
@@ -39,14 +39,14 @@ export default {
     const workspace = await enterProject(app);
     await workspace.waitForSelector(buttonOf(2, '重新提交'));
 
-    // The account's history would tell of the new videos too, but not before the next press.
+    // Refuse the account's history. It would also show the new videos, but a user may press the button before it arrives.
     app.cloud.arm('refuse', { status: 503, times: Number.POSITIVE_INFINITY, match: { method: 'GET', path: '/api/user/tasks' } });
     await openScript(app, PROJECT.id);
     await changePrompt(app, embedded, 1);
     await enterProject(app);
     await makeAnew(app, workspace, 1);
     assert.equal(orders(app).length, 3);
-    tell('changed in the script workbench, and then pressed on the video page');
+    tell('the prompt was changed and sent in the script workbench; 重新提交 on the video page then ordered nothing');
 
     await changePrompt(app, workspace, 2);
     await openScript(app, PROJECT.id);

@@ -1,4 +1,4 @@
-// A turn whose reply is lost is taken up under its own id with the same bytes and paid once, and so is the image of a reply.
+// If a chat reply is lost, the same request is sent again under its old id and paid for once. The same goes for a reply's image.
 import assert from 'node:assert/strict';
 import { databases } from '../../app/rules/databases.ts';
 import { ask, DRAFT, openChat, ready, replies, replyTo, sentTurns, TURN, write } from '../chat-steps.ts';
@@ -26,7 +26,7 @@ function assertPaidOnce(app: App, question: string): void {
 }
 
 export default {
-  title: 'After a cut line or a kill, "继续回复" sends the same request, and the reply is paid once',
+  title: 'After a lost connection or a kill, "继续回复" sends the same request, and the reply is paid for once',
   async run(traveller) {
     const kills = await startKills(traveller, { as: 'demo' });
     const { app } = kills;
@@ -50,7 +50,7 @@ export default {
     await kills.run({
       moments: MOMENTS,
       async prepare({ number, moment, turn }) {
-        // Every other round the key-value store takes no more writes to the disk, not even the thread itself.
+        // In every other round nothing more from localStorage reaches the disk, not even the thread itself.
         if ((number + turn) % 2) {
           await page.evaluate(() => {
             const written = new Map<string, string>();

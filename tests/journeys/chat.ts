@@ -1,4 +1,4 @@
-// A conversation over the user's own files, from the first question to the day after.
+// A conversation about the user's own files, from the first question until after a restart.
 import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -41,7 +41,7 @@ async function withFiles(app: App, page: Frame): Promise<void> {
   await shows(page, STATUS, 'locked.pdf：PDF 有密码，请解锁后导入；坏图.png：图片无法解码');
   assert.match(await draftOf(page), /^看看/);
 
-  // Neither of the ways in which an input method reports its Enter sends.
+  // Enter must not send when an input method uses it, or together with Shift.
   await page.$eval(DRAFT, field => {
     for (const more of [{ isComposing: true }, { keyCode: 229 }, { shiftKey: true }])
       field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, ...more }));
@@ -147,7 +147,7 @@ async function inTask(app: App, page: Frame): Promise<void> {
   assert.deepEqual(JSON.parse(readFileSync(join(target, exported), 'utf8')), await latestConversation(page));
 }
 
-/** No refusal leaves a conversation that can't go on. */
+/** Checks that no refusal locks a conversation. */
 async function refused(app: App, page: Frame): Promise<void> {
   await press(page, '.starts button', '新对话');
   await page.waitForSelector('.welcome');
@@ -215,6 +215,6 @@ export default {
     assert.equal((await page.$$('.thread')).length, 3, 'The deleted conversation stays deleted.');
     await press(page, '.reply button', '提取为剧本');
     await app.frame('novelScript');
-    tell('after a restart: conversations, task, files and image');
+    tell('after a restart the conversations, the task, the files and the image were still there');
   },
 } satisfies Journey;

@@ -1,5 +1,5 @@
-// A day at the composer: material of every kind dropped in at once and named in the prompt, two projects kept apart while uploads
-// are still under way, everything there again after a restart, and one video of it all.
+// Drops material of every kind into the composer and names it in the prompt, switches between two projects while uploads are
+// still running, restarts the program, and makes a video from everything.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
@@ -55,7 +55,7 @@ const shown = (frame: Frame) =>
   });
 
 export default {
-  title: 'Material dropped into the composer stays with its project, through changes, uploads and a restart',
+  title: 'Material dropped into the composer stays with its project when the user switches projects or restarts the program',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     await app.request('POST', '/api/library/projects', { id: 'tea-house', name: '临江客栈' });
@@ -81,7 +81,7 @@ export default {
     await (await page.waitForSelector('.model-picker:popover-open .models button:enabled'))?.click();
     const model = await page.$eval('.model-trigger', button => button.textContent);
 
-    // One picture is still on its way when the project changes.
+    // One picture is still being uploaded when the project changes.
     const late = app.cloud.arm('hold', { match: { path: '/api/upload-image' } });
     await dropFiles(app.page, page, '#editor', [materialIn(app.home)]);
     await page.waitForFunction(() => {
@@ -115,7 +115,7 @@ export default {
     assert.equal(await page.$eval('.model-trigger', button => button.textContent), model);
     await (await page.waitForSelector('#imageList .failed .state button'))?.click();
     await page.waitForFunction(() => document.querySelectorAll('#imageList .reference.ok').length === 3);
-    tell('back in the first one everything was there; the picture that was cut off went up at one click');
+    tell('back in the first project everything was there; a click uploaded the picture whose upload had been interrupted');
 
     late.release();
 
@@ -130,7 +130,7 @@ export default {
     assert.equal(await page.$eval('.model-trigger', button => button.textContent), model);
     page = await enter('snow');
     assert.equal((await shown(page)).words, '雪落无声');
-    tell('so it was after a restart, in both projects');
+    tell('after a restart everything was still there, in both projects');
 
     page = await enter('tea-house');
     await page.waitForSelector('#generateBtn:enabled');
@@ -164,13 +164,13 @@ export default {
     const changed = orders()[1]?.input;
     assert.match(changed?.prompt ?? '', /@图\d 走近，回头$/);
     assert.equal(changed?.media.length, orders()[0]?.input.media.length);
-    tell('a changed prompt went out again, with the same references named by their places');
+    tell('a changed prompt was sent as a new order, with the same references named by their numbers');
 
     await (await page.waitForSelector('.task-actions ::-p-text(修改提示词)'))?.click();
     await page.waitForSelector('#editPromptModal[open]');
     await app.open('/#services');
     await page.waitForSelector('#editPromptModal:not([open])');
-    tell('the dialog of a changed prompt closed when its list left the screen');
+    tell('the dialog for changing a prompt closed when the user went to another page');
 
     const choose = (id: string, value: string) =>
       page.$eval(
@@ -193,6 +193,6 @@ export default {
     assert.equal(await status(), '当前模型最多选择 0 个参考音频');
     page = await enter('tea-house');
     assert.equal(await page.$eval('#ratioGroup', select => (select as HTMLSelectElement).value), 'adaptive');
-    tell("an SVG went up and the refusal of a sound stayed on the line; a ratio that only the project's model has came back");
+    tell("an SVG was uploaded; the refusal of a sound stayed in view; a ratio that only one project's model has was restored");
   },
 } satisfies Journey;

@@ -1,4 +1,4 @@
-// What an operator puts on sale is what users are offered and charged. The keys that he types on the way are never seen again.
+// Users are offered and charged exactly what an operator puts on sale. The keys that the operator enters are never shown again.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import { enterAndLeave } from '../fields.ts';
@@ -229,7 +229,7 @@ export default {
     await sellModel(app, admin);
     await assertNoKeyIn(admin);
     await saveUntouched(app, admin);
-    tell('a provider and a discovered model were added; untouched saves changed nothing, bad input sent nothing');
+    tell('a provider and a discovered model were added; saving without a change changed nothing, and bad input sent nothing');
     await offerServices(app);
 
     await app.signIn('demo');
@@ -253,7 +253,7 @@ export default {
     await withdrawAll(app);
     await watchBalance(app);
     assert(!JSON.stringify([await Promise.all(replies), app.cloud.log.entries, app.output]).includes(SECRET));
-    tell(`a key was replaced and a low balance reported; no key stands in ${replies.length} replies, the log or the pages`);
+    tell(`a key was replaced and a low balance reported; no key was found in ${replies.length} replies, the log or the pages`);
 
     await app.signIn('demo');
     assert.doesNotMatch(await textIn(await openPicker(app), '.model-picker'), /远山/);
@@ -261,6 +261,6 @@ export default {
     const images = await app.open(`/image.html?project=${PROJECT}`);
     await shows(images, 'body', '未配置生图模型');
     assert.doesNotMatch(await scriptOffer(app, 'after'), /长篇故事|敦煌壁画/);
-    tell('switched off, all four were gone');
+    tell('after they were switched off, users no longer saw the video model, the image model, the reasoning model and the style');
   },
 } satisfies Journey;

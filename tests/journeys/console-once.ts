@@ -20,14 +20,14 @@ import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 
 interface Round {
-  /** Stands in the note of what this round books. */
+  /** Written into the note of what this round books. */
   note: string;
   amount: number;
   /** Lets the next POST to the path fail, before or after the cloud has booked it. */
   lose(cloud: SimulatedCloud, path: RegExp): void;
 }
 
-/** What the cloud has booked under a note, and what the operator was told it has. */
+/** What the cloud has booked under a note, and what the operator was told was booked. */
 type Outcome = { booked: number[]; confirmed: number[] };
 
 const bookedIn = ({ inside }: SimulatedCloud, note: string, wallet: string) =>
@@ -57,7 +57,7 @@ function desktopCases(app: App): Record<string, (round: Round) => Promise<Outcom
       await shows(page, '#creditMsg', '提交结果待确认');
       await reload(page);
       await chooseTab(page, 'users');
-      // Whichever button is pressed, the open operation comes first.
+      // Every button opens the unfinished operation first.
       await onUser(page, 'demo', '余额管理');
       await page.waitForSelector('#creditAmount:disabled');
       await press(page, '#creditSubmit', '重试本次操作');
@@ -183,7 +183,7 @@ function phoneCases(cloud: SimulatedCloud, tabs: [Frame, Frame]): Record<string,
 }
 
 export default {
-  title: 'Balance operations, costs and refunds are booked once: replies lost, pages reloaded, two phone tabs racing',
+  title: 'Balance changes, costs and refunds are booked once, despite lost replies, reloaded pages, and two phone tabs at once',
   rounds: 7,
   async run({ start, tell, times }) {
     const app = await start({ as: 'owner' });

@@ -1,5 +1,5 @@
-// Two operators at work on the same users and models: one at a request of his own here and there, the other in the window, with lost
-// replies and an expired sign-in. Everything is booked and made once, and nothing comes back on sale.
+// Two operators change the same users and models: one in the window, the other with single requests. Replies are lost and a
+// sign-in expires. Every change must be made and booked once, and what was withdrawn must not be sold again.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
@@ -118,7 +118,7 @@ async function signInAgain(app: App, page: Frame): Promise<void> {
   await openModel(page, SOLD);
   await enter(page, '#modelVariant-0-price', '8');
 
-  /** The sign-in has expired when the button is pressed. */
+  /** Presses the button when the sign-in has expired, and signs in again. */
   async function signInAfter(button: string, path: string): Promise<void> {
     const ended = app.cloud.arm('signed-out', { match: { path } });
     await press(page, button);
@@ -225,15 +225,15 @@ async function watchBalance(app: App, console: Frame): Promise<void> {
 
 export default {
   title:
-    'Two operators change the same users and models; replies are lost and a sign-in expires: all is done once, nothing comes back',
+    'Two operators change the same users and models, replies are lost, a sign-in expires, and still every change is made once',
   async run({ start, tell }) {
     const app = await start({ as: 'owner' });
     const other = await client(app.cloud, 'operator');
     const page = await openConsole(app);
     await sellTogether(app, page, other);
-    tell('a provider and a model whose replies were lost were made once; a deleted model stayed away, a new price stood');
+    tell('a provider and a model whose replies were lost were made once; a deleted model stayed deleted, a new price was kept');
     await fundTogether(app, page, other);
-    tell("the other's funding was met and given up; the wheel left the amount alone");
+    tell("one operator was warned of the other's funding and cancelled; the mouse wheel did not change the amount");
     await signInAgain(app, page);
     tell('after an expired sign-in everything typed was there again, without the keys');
     await offerReasoning(app, page);
@@ -257,6 +257,6 @@ export default {
     await app.signIn('demo');
     const offered = (await app.request('GET', '/api/derodo/pricing')).body.data.map(({ id }: { id: string }) => id);
     assert(offered.includes(SOLD) && !offered.includes(WITHDRAWN));
-    tell('every balance is the sum of its ledger, every creation one record, and what was withdrawn is not sold');
+    tell('every balance is the sum of its ledger, everything was created once, and what was withdrawn is not sold');
   },
 } satisfies Journey;

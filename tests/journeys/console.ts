@@ -26,7 +26,7 @@ import { chooseFile } from '../script-steps.ts';
 const PICTURE = join(import.meta.dirname, '../../cloud/media/lamp.jpg');
 const PRICE_KEY = 'yunjing-2-lite:720p';
 
-/** The sample customer gets a name made of markup, and a failed task with such a prompt, reference and reason. */
+/** Gives the sample customer a name that contains HTML, and a failed task with HTML in its prompt, reference and reason. */
 async function addMarkup({ cloud: { inside } }: App) {
   const account = inside.accounts.accounts.patch('linxi', { loginName: MARKUP });
   const [stuck] = inside.tasks.of('linxi');
@@ -127,7 +127,7 @@ async function manageAccount(page: Frame): Promise<void> {
 
 const TABLES = ['users', 'tasks', 'imageApi', 'creativeActivity', 'ledger', 'rechargeAudit', 'business', 'payments'];
 
-/** Whatever the window's width, a table's heads stand side by side, and only the table itself scrolls sideways. */
+/** Checks at several window widths that the headings of a table stay in one row, and that only the table scrolls sideways. */
 async function fitEveryWidth(app: App, page: Frame): Promise<void> {
   for (const width of [960, 1280, 1440]) {
     await app.page.setViewport({ width, height: 680 });
@@ -162,7 +162,7 @@ async function signInToConsole(page: Frame, username: string): Promise<void> {
 }
 
 export default {
-  title: 'An operator mends a balance, ends a stuck task and reads the books; the user sees it; rights hold',
+  title: 'An operator changes a balance, ends a stuck task and reads the ledger; the user sees it; each role sees only its part',
   async run({ start, tell }) {
     const app = await start({ as: 'owner', cloud: { sampleWorks: true } });
     const { cloud } = app;
@@ -210,7 +210,7 @@ export default {
     const hash = await cloudHash(cloud, finished);
     await app.until(() => holdsFile(folder, hash));
     await closeDialog(page, 'taskPreviewDialog');
-    tell('a failed task told why, a stuck one was ended and refunded, a finished one played and was saved');
+    tell('a failed task showed its reason, a stuck one was ended and refunded, and a finished video was played and downloaded');
 
     await readFinance(page);
     await fitEveryWidth(app, page);
@@ -222,7 +222,7 @@ export default {
     await manageAccount(page);
     const books = await app.open('adminRewards');
     await showsAsText(books, '#rewardUsers');
-    tell('ledger, recharges and costs show it all; names, prompts and notes made of markup stayed text');
+    tell('the ledger, recharges and costs show every change; HTML in names, prompts and notes was shown as text');
 
     page = await openConsole(app);
     await chooseTab(page, 'tasks');
@@ -241,9 +241,7 @@ export default {
     assert.equal((await read(`/api/derodo/v1/videos/${stuck.id}`)).billing.status, 'refunded');
     await (await app.open('admin')).waitForSelector('#loginView');
     assert.equal((await app.request('GET', '/api/admin/users')).status, 403);
-    tell(
-      "an expired sign-in led to the form; the user's own sign-in there reset the workspace, and showed balance, price, refund and announcement, but no console",
-    );
+    tell("after an expired sign-in, a user signed in on the console's form: the workspace showed the changes, but no console");
 
     await app.signIn('operator');
     page = await openConsole(app);
@@ -267,6 +265,6 @@ export default {
     ])
       assert(!offered.includes(reserved), `an ordinary administrator sees ${reserved}`);
     await gone(page, '#ledgerKind [value="recharge"]');
-    tell("an ordinary administrator saw nothing that is the super administrator's");
+    tell('an ordinary administrator saw nothing that is reserved for the super administrator');
   },
 } satisfies Journey;

@@ -1,5 +1,4 @@
-// What every page gives its user before its own code runs: questions that the keyboard alone can answer, one theme, and
-// motion that rests when it should.
+// Checks what every page has without any code of its own: dialogs and menus that work with the keyboard alone, and one theme.
 import assert from 'node:assert/strict';
 import type { Page } from 'puppeteer-core';
 import type { ConfirmOptions } from '../../app/ui/kit/contracts/page.ts';
@@ -10,7 +9,7 @@ const settled = (page: Page) => page.waitForFunction(() => !document.querySelect
 const text = (page: Page, selector: string) => page.$eval(selector, element => element.textContent ?? '');
 const focused = (page: Page) => page.evaluate(() => document.activeElement?.id || document.activeElement?.textContent || '');
 
-/** Asks, and keeps the answer in `answer`. */
+/** Opens a question, and keeps its answer in `window.answer`. */
 async function ask(page: Page, request: string | (ConfirmOptions & { prompt?: boolean })): Promise<void> {
   await page.evaluate(asked => {
     const answer = window.siteConfirm?.(asked as string);
@@ -20,7 +19,7 @@ async function ask(page: Page, request: string | (ConfirmOptions & { prompt?: bo
 }
 const answer = (page: Page) => page.evaluate(() => (window as unknown as { answer: Promise<unknown> }).answer);
 
-/** What the page offers this test: a page's own dialog and menu. */
+/** Runs in the page and gives this test a dialog and a menu as a page would open them. */
 const CODE = `
   import { openDialog } from './app/ui/kit/design/dialog.tsx';
   import { openMenu } from './app/ui/kit/design/menu.tsx';
@@ -41,12 +40,12 @@ interface Offered {
 const offered = (page: Page, call: (offered: Offered) => void) => page.evaluate(`void (${call})(window)`);
 
 export default {
-  title: 'Questions, names and the theme can be used by keyboard alone',
+  title: 'Questions, menus and the theme can be used with the keyboard alone',
   async run() {
     const body = '<button id="before">删除</button>';
     const { page, close } = await showPage({ code: CODE, body, reducedMotion: true });
     try {
-      // Texts: what a bare text means, and what is never asked.
+      // The texts of a question, also when only a text was given. Unsafe addresses are refused without a question.
       const texts: [request: string | ConfirmOptions, variant: string, title: string, accept: string, note: string][] = [
         ['删除这个任务？', 'danger', '确认删除？', '确认删除', ''],
         ['继续上传？', 'notice', '确认操作？', '确认继续', ''],
@@ -69,7 +68,7 @@ export default {
         assert.equal(await page.$('dialog[open]'), null);
       }
 
-      // The keyboard: focus starts where nothing is lost, stays inside, and returns.
+      // The focus starts on the button that changes nothing, stays in the dialog, and returns afterwards.
       await page.focus('#before');
       await ask(page, { variant: 'external', externalUrl: 'https://shop.test/pay?order=1' });
       assert.equal(await text(page, '.going b'), 'shop.test');
@@ -87,7 +86,7 @@ export default {
       await settled(page);
       assert.equal(await focused(page), 'before');
 
-      // A name: selected, sent by Enter, forgotten afterwards.
+      // A question for a name: the old name is selected, Enter confirms, and the field is empty afterwards.
       await ask(page, { prompt: true, title: '重命名', defaultValue: '旧名称' });
       await page.keyboard.type('新名称');
       await page.keyboard.press('Enter');
@@ -97,7 +96,7 @@ export default {
       await page.keyboard.press('Escape');
       assert.equal(await answer(page), null);
 
-      // The backdrop: only a press that begins there counts.
+      // A click on the backdrop closes the dialog only if the mouse button was also pressed there.
       await ask(page, '继续？');
       const box = await (await page.$('#siteConfirmTitle'))?.boundingBox();
       assert(box);
@@ -117,10 +116,10 @@ export default {
       await page.keyboard.press('Escape');
       await settled(page);
 
-      // A page's own dialog: it stays while work is under way, and asks before it drops what was typed.
+      // A page's own dialog can't be closed while it works, and asks before it discards what was typed.
       await page.focus('#before');
       await offered(page, ({ settings }) => settings.open());
-      // While it works its controls are out of use, the focused one too.
+      // The dialog's controls are disabled while it works, including the focused one.
       const work = (isWorking: boolean) =>
         page.$eval('#settings button', (button, working) => ((button as HTMLButtonElement).disabled = working), isWorking);
       await work(true);
@@ -156,7 +155,7 @@ export default {
       await page.waitForFunction(() => !document.querySelector('[role="menu"]'));
       assert.equal(await focused(page), 'before');
 
-      // The theme: chosen once, for every page, also for those that are open.
+      // A chosen theme applies to every page, including those that are already open.
       const theme = () => page.evaluate(() => document.documentElement.dataset['theme']);
       assert.equal(await theme(), 'mono');
       await page.focus('#workspaceThemeToggle');
@@ -167,7 +166,7 @@ export default {
       await other.goto(page.url());
       assert.equal(await other.evaluate(() => document.documentElement.dataset['theme']), 'light');
       await other.evaluate(() => localStorage.clear());
-      // A page behind another one draws no frames that could be waited for.
+      // A page behind another one draws no frames, so check at fixed intervals.
       const becomes = (theme: string) =>
         page.waitForFunction(theme => document.documentElement.dataset['theme'] === theme, { polling: 100 }, theme);
       await becomes('mono');

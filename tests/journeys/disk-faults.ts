@@ -1,4 +1,4 @@
-// Power cuts, full disks and locked folders while the library works: what was finished stays, and what was not is done afterwards.
+// Power cuts, full disks and locked folders while the library works. Finished work must stay; the rest must be done afterwards.
 import assert from 'node:assert/strict';
 import { createHash, randomUUID } from 'node:crypto';
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
@@ -33,7 +33,7 @@ const MOMENTS = {
 };
 
 export default {
-  title: 'Killed while it saves, on a full or a locked disk, the library loses nothing and leaves nothing behind',
+  title: 'The library loses nothing and leaves no stray files when it is killed while saving, or the disk is full or locked',
   async run(traveller) {
     const sign = join(tmpdir(), `davedu-faults-${randomUUID()}`);
     const preload = [join(import.meta.dirname, '../faulty-disk.mjs')];
@@ -93,7 +93,7 @@ export default {
 /** The files of Skills, as a catalog's text names them. */
 const skillFiles = (catalog: string) => [...catalog.matchAll(/"sha256": "(\w+)"/g)].map(([, name]) => name);
 
-/** Temporary files, videos under the name that they have before they get their number, and files of Skills that nobody names. */
+/** Files that must not stay: temporary files, videos that still have their first name, and Skill files that no catalog names. */
 function leftovers(app: App): string[] {
   const files = filesBelow(app.library);
   const named = new Set(files.filter(file => CATALOG.test(file)).flatMap(file => skillFiles(readFileSync(file, 'utf8'))));
@@ -140,7 +140,7 @@ function order({ app, now }: Kills, taskNo: string) {
   return app.request('POST', '/api/derodo/v1/videos', body, { 'Idempotency-Key': key });
 }
 
-/** A temporary file may have got its name since it was listed. */
+/** Reads a file. A temporary file may have been renamed since it was listed. */
 function readStanding(file: string): [string, Buffer][] {
   try {
     return [[file, readFileSync(file)]];
@@ -150,7 +150,7 @@ function readStanding(file: string): [string, Buffer][] {
   }
 }
 
-/** Every record parses, every accepted file is there or in the trash, and every asset finds its own. Returns the records read. */
+/** All records parse, every accepted file is there or in the trash, and every asset finds its file. Returns the records read. */
 function check(app: App, accepted: ReadonlySet<string>, when: string): number {
   const files = new Map(filesBelow(app.library).flatMap(readStanding));
   const records = [...files.keys()].filter(file => file.endsWith('.json'));
@@ -173,7 +173,7 @@ function check(app: App, accepted: ReadonlySet<string>, when: string): number {
   return records.length;
 }
 
-/** Everything that was paid for comes, whole, however often it was interrupted. */
+/** Waits until every paid video is saved, and compares each file with the cloud's. */
 async function videosArrive({ app, until }: Kills): Promise<number> {
   const person = await client(app.cloud, 'demo');
   const paid = new Set(orders(app).flatMap(entry => entry.created ?? []));

@@ -1,4 +1,4 @@
-// Videos leave the workbench one by one, into a folder or as a package, and every card tells the truth about its file.
+// Downloads videos one by one, into a folder and as a package. Every card must show correctly whether its file is on the disk.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { rmSync } from 'node:fs';
@@ -17,7 +17,7 @@ print(json.dumps({name: package.read(name).decode() if name.endswith('.txt') els
   for name in package.namelist()}))`;
 
 export default {
-  title: 'Downloads: one video, twenty into a folder and twenty as a package, each to the last byte',
+  title: 'Videos are downloaded one by one, twenty into a folder, and twenty as a package, and every file is complete',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const { cloud } = app;
@@ -51,7 +51,7 @@ export default {
     await arrives(older);
     await press(page, '#userVideoHistoryModal > .close');
     assert(filesIn(folder).every(name => name.endsWith('.mp4')));
-    tell(`through the preview and the history came ${filesIn(folder).join(' and ')}`);
+    tell(`the preview and the history downloaded ${filesIn(folder).join(' and ')}`);
     for (const name of filesIn(folder)) rmSync(join(folder, name));
 
     await videos.turnProjectsOff(page);
@@ -81,7 +81,7 @@ export default {
       assert.equal(packed[name ?? ''], await cloudHash(cloud, task));
     }
     assert.equal(packed['下载失败记录.txt']?.split('\r\n')[2], `任务 #7（${unpacked.id}）：视频源文件不存在`);
-    tell('the banner led to twenty expiring videos; their package holds nineteen exactly, and names the one that failed');
+    tell('the banner selected twenty expiring videos; their package holds nineteen complete ones and names the one that failed');
     rmSync(zip);
     broken.disarm();
 
@@ -93,7 +93,7 @@ export default {
     assert.equal(filesIn(folder).length, 19);
     await says(page, '#videoExpiryNotice', '1 个视频尚未保存到本地');
     broken.disarm();
-    tell('nineteen of twenty went into the folder exactly; the banner is left with the one that failed');
+    tell('nineteen of twenty were saved completely; the banner now counts only the one that failed');
 
     const last = twenty[19]!;
     await says(page, `${cardOf(last)} .task-actions`, '打开文件夹另存为');
@@ -104,7 +104,7 @@ export default {
     await press(page, `${cardOf(last)} ::-p-text(重试下载)`);
     await arrives(last);
     await says(page, cardOf(last), '已保存到本机');
-    tell('a file that was deleted on the disk turned its card back, and came again');
+    tell('after a file was deleted on the disk, its card offered the download again');
 
     cloud.arm('slow-body', { rate: 200, times: 99, match: { path: `/api/user/tasks/${unfetched.id}/content` } });
     await press(page, `${cardOf(unfetched)} .task-actions > button`);
@@ -115,6 +115,6 @@ export default {
     await videos.turnProjectsOff(page);
     await says(page, cardOf(unfetched), '下载未完成，请重试。');
     await says(page, cardOf(last), '已保存到本机');
-    tell('a download that a power cut ended says that it failed; the others are still saved');
+    tell('a download that a power cut interrupted is shown as failed; the others are still saved');
   },
 } satisfies Journey;

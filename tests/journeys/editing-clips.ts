@@ -1,5 +1,5 @@
-// Clips of every kind, each cut at its last frame. What comes out is judged by the frame numbers in the picture and by the
-// pitch of the sound: both tell the clip's time.
+// Clips of every kind, each cut at its last frame. The exported episodes are checked by the frame numbers in the picture and by
+// the pitch of the sound, which both show the clip's time.
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { availableParallelism } from 'node:os';
@@ -40,7 +40,7 @@ const FPS = 50;
 /** Seconds. */
 const IN_STEP = 0.08;
 
-/** Inside the last frame where that is long, and else as near to it as a cut may be. */
+/** A cut inside the last frame if that frame is long enough, otherwise as near to the end as a cut may be. */
 const cutOf = ({ seconds, fps = 24 }: Clip) => seconds - Math.max(0.06, 0.5 / fps);
 
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
@@ -56,14 +56,14 @@ function checkEpisode(path: string, first: number, clips: Clip[], seconds: numbe
   const late: string[] = [];
   for (const [at, { name, fps = 24, tone, rise = 0 }] of clips.entries()) {
     if (!tone) continue;
-    // Where a new frame appears, the picture tells its time exactly.
+    // Use only the pictures where a new frame appears: there the frame's number tells the exact time.
     const fresh = frames.filter(({ clip, number }, index) => clip === first + at && number > (frames[index - 1]?.number ?? 0));
     const { start, end } = stretches[at]!;
     const heard = fresh
       .filter(({ time }) => time > start + 0.1 && time < end - 0.1)
       .map(({ time, number }) => (pitchAt(time, 450, 1900, 0.03) - tone) / rise - number / fps);
     near(median(heard), 0, `the sound of ${name} against its picture`, IN_STEP);
-    // Single frames come late on a busy machine.
+    // The medians below ignore single frames that come late on a busy machine.
     const spoken = fresh.filter(({ number }) => number / fps >= CUE.start && number / fps <= CUE.end);
     const cue = cues.shift();
     assert(spoken.length && cue, `${name} has lost its subtitle`);
@@ -96,9 +96,9 @@ async function plannedSeconds(page: Frame): Promise<number[]> {
 }
 
 export default {
-  title: 'Clips of every kind, cut at their last frames, become episodes of the planned length, in order and in step',
+  title: 'Clips of every kind, cut at their last frames, become episodes of the planned length, in order and in sync',
   alone: true,
-  /** The first round is recorded in peace, every further one with all processors at work. */
+  /** The first round is recorded on an idle machine, every later one with all processors busy. */
   async run({ start, tell, times }) {
     const app = await start({
       as: 'demo',

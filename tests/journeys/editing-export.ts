@@ -1,4 +1,4 @@
-// The preview, and exports that don't end well: whatever stops one, finished episodes stay and no part of another does.
+// Plays the preview, and stops exports in several ways. Finished episodes must be kept, and no part of an unfinished one.
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
@@ -19,7 +19,7 @@ type Fault =
   | 'cancel'
   | 'full disk';
 
-/** Each fault strikes once, after `skip` episodes. Test recordings are left alone: they come in shorter slices. */
+/** Each fault happens once, after `skip` episodes. The program's test recordings, which use shorter slices, are not disturbed. */
 function installFaults(page: Frame): Promise<void> {
   return page.evaluate(() => {
     const plan = { fault: '', skip: 0 };
@@ -55,7 +55,7 @@ function installFaults(page: Frame): Promise<void> {
       if (strikes('late picture')) while (performance.now() - began < 500);
       if (strikes('encoder error'))
         queueMicrotask(() => this.dispatchEvent(new ErrorEvent('error', { error: new Error('busy') })));
-      // A recorder can wait for a clip only once it has begun.
+      // A recorder can wait for a clip only after the recording has started.
       if (strikes('stall'))
         this.addEventListener('start', () => {
           clip.playbackRate = 0;
@@ -74,7 +74,7 @@ function installFaults(page: Frame): Promise<void> {
 }
 
 export default {
-  title: 'The preview plays across cuts; a cancelled, failed or frameless export keeps what was saved and leaves nothing else',
+  title: 'The preview plays across cuts; a cancelled or failed export keeps the finished episodes and leaves nothing else',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const page = await openEditing(app);
@@ -96,7 +96,7 @@ export default {
     await shows('#autoEditTimelinePosition', '00:02.0 / 00:02.0');
     assert.equal(await colour(), 'blue');
 
-    // Inside the silent clip's last frame its player has ended, and would begin again.
+    // During the last frame of the silent clip, its player has already ended. Playing it would begin the clip again.
     await seek(1.6);
     const sought = await page.evaluateHandle(() => {
       const times: number[] = [];
@@ -165,7 +165,7 @@ export default {
     assert.equal(stalled[0], '全部导出完成', stalled[1]);
     const lengths = (await written()).paths.slice(1).map(path => inspectEpisode(join(out, path)).pictureSeconds);
     assert(lengths.length === 2 && lengths.every(length => Math.abs(length - 1) < 0.3), `episodes of ${lengths} s`);
-    tell('an episode keeps its length although its clip stood still for 0.6 s');
+    tell('an episode keeps its length although its clip stopped for 0.6 s');
 
     assert.deepEqual(await exportWith('hidden', 0), ['导出失败', '录制时页面已切到后台，导出已停止。请保持页面在前台。']);
     assert.deepEqual((await written()).names, []);
@@ -175,7 +175,7 @@ export default {
       await app.page.click('.desktop-exit-modal [data-answer="minimize"]');
     });
     assert.match(minimised.join(), /^导出失败,.*页面已切到后台/);
-    // On a busy computer the first episode is ready before the window is away.
+    // On a busy computer the first episode may be ready before the window is minimised.
     assert(!(await written()).names.includes('/第2集.webm'));
     const { windowId } = await browser.send('Browser.getWindowForTarget');
     await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
@@ -209,13 +209,13 @@ export default {
     await click('#autoEditMute');
     const silent = await exportWith('late picture', 0);
     assert.equal(silent[0], '全部导出完成', silent[1]);
-    tell('without sound an episode has its length although its first picture came late');
+    tell('an episode without sound was exported although its first picture came late');
 
     await click('#autoEditMute');
     assert.equal(await text('#autoEditStatus'), '方案待复核');
     makeClip(clips[1]!, { id: 3, seconds: 1 });
     const changed = await exportWith('', 0);
     assert.match(changed[1], /^无法读取视频：第2集.mp4（文件已被修改、移动或删除，请重新导入）/);
-    tell('a setting changed after an export, and no status called it exported; a clip changed on the disk was asked for again');
+    tell('a changed setting cleared the status "exported"; a clip that was changed on the disk had to be imported again');
   },
 } satisfies Journey;

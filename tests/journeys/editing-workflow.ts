@@ -1,4 +1,4 @@
-// The editing page as a project's workflow holds it: in a frame, driven through its window object.
+// The editing page as a project's workflow uses it: in a frame, controlled through its window object.
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -8,7 +8,7 @@ import { editingSteps } from '../editing-steps.ts';
 import type { Journey } from '../journey.ts';
 
 export default {
-  title: 'A video run becomes a cut that a reopened page resumes and a project snapshot carries',
+  title: 'The videos of a run become a cut, which a reopened page resumes and a project snapshot restores',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });

@@ -1,4 +1,4 @@
-// From clips that count their frames to two subtitled episodes, with the settings that a newcomer finds.
+// Makes two episodes with subtitles from clips whose frames are numbered, starting with the default settings.
 import assert from 'node:assert/strict';
 import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -14,7 +14,7 @@ const WATERMARK = '████';
 const SLACK = 0.3;
 const LONGEST_STILL = 0.6;
 
-/** What each episode shows, in order: clip (0: the flash), from and to in the clip. The middle of clip 2 is cut out. */
+/** What each episode shows, in order: clip (0 for the flash), start and end in the clip. The middle of clip 2 is cut out. */
 const PLANNED = [
   [
     [1, 0, 2.5],
@@ -52,7 +52,7 @@ function checkEpisode(path: string, index: 0 | 1): void {
       throw new BadTiming(`clip ${clip} has lost its sound`);
   }
 
-  // The music's pitch tells the project time: the second episode takes it up where the first left it.
+  // The music's pitch tells the time in the project. In the second episode the music must go on where the first one ended.
   const musicTime = (episode.pitchAt(2, 1400, 2400) - 1500) / 100;
   near(musicTime, index * EPISODE_SECONDS + 2, 'the music’s time', SLACK);
 
@@ -60,7 +60,7 @@ function checkEpisode(path: string, index: 0 | 1): void {
   assert(cues.length >= 2 && cues.every(cue => cue.end <= EPISODE_SECONDS + SLACK));
   const longest = cues.toSorted((a, b) => b.end - b.start - (a.end - a.start))[0]!;
   const frame = episode.frames[Math.round(((longest.start + longest.end) / 2) * FPS)]!;
-  // Outside its counter a clip has one colour: whatever else is there was painted on it.
+  // Outside its counter a clip has only one colour. Any other colour is a watermark or a caption.
   const ground = frame.brightness(0, 0, 0.2, 0.2);
   const isPainted = (left: number, top: number) =>
     Array.from({ length: 9 }, (_, row) => top + row / 90).some(
@@ -71,7 +71,7 @@ function checkEpisode(path: string, index: 0 | 1): void {
 }
 
 export default {
-  title: 'Clips are imported, analysed, cut, reviewed and exported as episodes that FFmpeg finds as planned',
+  title: 'Clips are imported, analysed, cut, reviewed and exported, and FFmpeg finds the episodes as they were planned',
   alone: true,
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
@@ -110,7 +110,7 @@ export default {
     await click('#autoEditSaveAI');
     await shows('#autoEditConfigMessage', '已加密保存');
     assert.equal(await page.$eval('#autoEditAIKey', field => (field as HTMLInputElement).value), '');
-    tell('missing AI settings lead to their view');
+    tell('an analysis without AI settings opened the settings');
 
     const sent = (kind: string) => app.cloud.log.find({ method: 'POST', path: `/api/editing/${kind}` });
     app.cloud.arm('editing.fail', { times: 2, skip: 1, match: { path: '/api/editing/vision' } });
@@ -121,10 +121,10 @@ export default {
     await click('#autoEditAnalyze');
     await says('方案已生成：3 个保留区间，总长 00:09.3');
     const [, failed, , repeated] = sent('vision');
-    // The third clip was analysed without the second's scene, and so once more with it.
+    // The third clip was first analysed without the scene of the second. It is analysed again with that scene.
     assert.deepEqual([sent('vision').length, sent('transcribe').length], [5, 3]);
     assert.deepEqual([repeated?.created, repeated?.bodyHash], [failed?.refused, failed?.bodyHash]);
-    tell('after a failure halfway the rest was analysed, and the failed window sent again under its id');
+    tell('after one failure the other clips were still analysed, and the failed request was sent again under its id');
 
     await go('edit', 'plan');
     for (const [time, pieces] of [
@@ -163,7 +163,7 @@ export default {
     await says('第1集钩子设在保留时间轴');
     await click('#autoEditEpisodeList .primary');
     await says('第2集结尾已确认');
-    tell('two cuts by hand; the export waited for the review of the effects and for both endings');
+    tell('two cuts were made by hand; the export started only after the effects and both endings had been confirmed');
 
     await go('export');
     await recordUntilGood(async () => {
@@ -171,8 +171,6 @@ export default {
       assert.deepEqual(readdirSync(folder).sort(), ['第1集.mp4', '第1集.srt', '第2集.mp4', '第2集.srt']);
       for (const index of [0, 1] as const) checkEpisode(join(folder, `第${index + 1}集.mp4`), index);
     }, tell);
-    tell(
-      'both episodes: H.264 with sound, cuts and flashes as planned, captions, watermark, music running on, subtitles readable',
-    );
+    tell('both episodes are H.264 with sound, and have the planned cuts, flashes, captions, watermark, music and subtitles');
   },
 } satisfies Journey;

@@ -1,4 +1,4 @@
-// The promise on which everything else rests: a click on "开始生成" makes one video and one payment, whatever dies on the way.
+// A click on "开始生成" makes one video and one payment, wherever the program is killed.
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import type { ElementHandle, Frame } from 'puppeteer-core';
@@ -37,7 +37,7 @@ const MOMENTS = {
 const UNRECORDED = new Set<string>(['the dispatch is being stored', 'the dispatch is stored'] satisfies (keyof typeof MOMENTS)[]);
 
 type Trouble = [scenario?: ScenarioName, options?: ScenarioOptions];
-/** What else goes wrong, in turn. */
+/** Further faults. The rounds take them in turn. */
 const TROUBLES: Trouble[] = [[], ['video.capacity', { times: 2 }], ['video.uncertain'], ['signed-out']];
 const OWN_TROUBLES: Record<string, Trouble> = {
   'the answer was lost, and then the one to the lookup': ['drop-after'],
@@ -45,14 +45,14 @@ const OWN_TROUBLES: Record<string, Trouble> = {
 };
 
 export default {
-  title: 'Killed between the click and the answer, a video is made once, paid once and never lost',
+  title: 'A video is made once, paid once and never lost, although the program is killed between the click and the answer',
   async run(traveller) {
     const kills = await startKills(traveller, { as: 'demo' });
     const { app } = kills;
     await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
     let page = await enter(app);
     await twice(kills, page);
-    traveller.tell('a second page over the same list left alone what the first one was preparing');
+    traveller.tell('a second page with the same task list did not touch the task that the first page was preparing');
 
     let trouble: Armed | undefined;
     let expired = false;
@@ -69,7 +69,7 @@ export default {
       work: () => page.click('#generateBtn'),
       whileDead({ moment }) {
         trouble?.disarm();
-        // The history would mend the card later, but until then it would invite the user to pay again.
+        // Without the record, the card would invite the user to pay again until the account's history corrects it.
         if (UNRECORDED.has(moment)) assert.equal(app.cloud.log.find(POST).length, sentBefore, 'an order left before its record');
       },
       async resume() {
@@ -122,7 +122,7 @@ async function compose(app: App, page: Frame, count: number, withPicture: boolea
   await page.waitForSelector('#generateBtn:enabled');
 }
 
-/** The page may live twice over one list. The second one doesn't touch what the first is still preparing. */
+/** Two pages may show the same task list. The second one must not touch a task that the first is still preparing. */
 async function twice({ app, until }: Kills, page: Frame): Promise<void> {
   await compose(app, page, 1, true);
   const reading = app.cloud.arm('hold', { match: { path: /^\/api\/uploaded-image\// }, times: Number.POSITIVE_INFINITY });
@@ -155,7 +155,7 @@ async function twice({ app, until }: Kills, page: Frame): Promise<void> {
   await frame.evaluate(element => element.remove());
 }
 
-/** No task's outcome is open any more. */
+/** Whether the outcome of every task is known. */
 const isSettled = (page: Frame) =>
   page.evaluate(() => {
     const open = ['queued', 'submitting', 'restoring', 'reconciliation_required'];
@@ -164,12 +164,12 @@ const isSettled = (page: Frame) =>
     return restored && !state.tasks.some(task => open.includes(task.status));
   });
 
-/** One task and one payment for each key, nothing sent again whose outcome was open, and the user's own card for each. */
+/** Each key must have one card and at most one task and payment. Nothing may be sent again while its outcome is unknown. */
 async function check(app: App, page: Frame, when: string) {
   const cards = await page.evaluate(() => {
     const { state } = window as unknown as Page;
     const shown = new Set(state.tasks.map(task => task.idempotencyKey));
-    // What is over becomes a card when the user scrolls to it.
+    // Finished tasks get their cards only when the user scrolls to them.
     const later = state.storedTaskEntries.slice(state.storedTaskLoadedCount).filter(entry => !shown.has(entry.idempotencyKey));
     return [...state.tasks, ...later].map(({ idempotencyKey, parentTaskId = '', localId, status, error }) => ({
       idempotencyKey,

@@ -12,7 +12,7 @@ import type { Journey } from '../journey.ts';
 
 const MODEL = 'rozudovu-2-pro';
 const VIDEOS = '/api/derodo/v1/videos';
-/** In the portrait's pixels. */
+/** Places in the portrait, in pixels. */
 const EYE = [201, 102] as const;
 const MOUTH = [224, 146] as const;
 const SUIT = [150, 350] as const;
@@ -111,7 +111,7 @@ export default {
       assert.match(refusal.body.error, new RegExp(`${text}.*；视频尚未提交`));
     }
     assert.deepEqual([paid().length, balance()], [5, before]);
-    tell('a face without its mouth, a cut picture, a huge one and an address on this machine were refused, and cost nothing');
+    tell('a face without its mouth, a damaged picture, a huge one and an address on this machine were refused, and cost nothing');
 
     await submit(await withPicture(await grey(400)));
     const [faceless] = (paid()[5]!.body as Order).localReferenceProcessing!.references;
@@ -119,7 +119,7 @@ export default {
     setPolicy({ eyeMaskEnabled: false });
     await submit(asSent);
     assert.equal(paid()[6]?.bodyHash, createHash('sha256').update(JSON.stringify(asSent)).digest('hex'));
-    tell('a picture without a face went as it was; with masking off the request passed byte for byte');
+    tell('a picture without a face was sent unchanged; with masking switched off, the whole request was sent unchanged');
 
     const uploads = log.find({ path: '/api/upload-image' }).length;
     const preview = await page.evaluate(async address => {

@@ -1,11 +1,11 @@
-// The whole road of one paid video, as somebody takes it who has just installed the program.
+// One paid video, as a user makes it who has just installed the program.
 import assert from 'node:assert/strict';
 import { createClock } from '../../cloud/core/clock.ts';
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
 import type { Journey } from '../journey.ts';
 
 export default {
-  title: 'The first video: sign in, choose, pay once, watch it come and play it',
+  title: 'The first video: sign in, choose a model, pay once, wait for the video and play it',
   async run({ start, tell }) {
     const app = await start({ cloud: { clock: createClock({ speed: 3 }), pace: 'demo' } });
     const { keyboard } = app.page;
@@ -18,7 +18,7 @@ export default {
     app.unreachable = false;
     await retry?.click();
     await page.waitForSelector('#configModal[open]');
-    tell('without a network the page said so and asked again at a click');
+    tell('without a network the page said so, and a click tried again');
 
     await page.type('#authUsernameInput', 'demo');
     await page.type('#authPasswordInput', 'not the password');
@@ -72,7 +72,7 @@ export default {
     await keyboard.press('Escape');
     await page.waitForSelector('#videoModal:not([open])');
     assert.equal(await page.$('#videoModal video[src]'), null);
-    tell('the clip played, and closing it let go of it');
+    tell('the clip played, and closing the dialog released it');
 
     await page.click('#configBtn');
     await page.click('#authLogoutBtn');

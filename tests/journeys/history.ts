@@ -1,4 +1,4 @@
-// Looking back over two thousand videos of one project.
+// Uses the history of a project with two thousand videos.
 import assert from 'node:assert/strict';
 import * as videos from '../finished-videos.ts';
 import type { Journey } from '../journey.ts';
@@ -7,13 +7,13 @@ const { agree, press, says } = videos;
 const DELETION = { method: 'DELETE', path: '/api/user/tasks' };
 
 export default {
-  title: 'The history: 2,000 videos paged, filtered, played, downloaded, and deleted as far as the cloud confirms',
+  title: 'A history of 2,000 videos is paged, filtered, played and downloaded, and loses only what the cloud confirms as deleted',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const { cloud } = app;
     const folder = videos.downloadFolder(app);
     await app.request('POST', '/api/library/projects', { id: videos.PROJECT, name: '临江客栈' });
-    // The cloud still has the newest few; of the others only the record is left.
+    // The cloud still has the files of the newest few videos. Of the others only the records are left.
     const each = (number: number) => ({ projectId: videos.PROJECT, ...(number % 8 === 0 && { failure: '生成服务繁忙' }) });
     videos.addVideos(cloud, 1995, { ageMs: 30 * videos.HOUR, each });
     const recent = videos.addVideos(cloud, 5, { first: 2001, each });
@@ -52,12 +52,12 @@ export default {
     const hash = await videos.cloudHash(cloud, newest);
     await app.until(() => videos.holdsFile(folder, hash));
     assert.equal(await page.$eval(`[data-history-card="${ids[7]}"] .history-actions`, row => row.textContent), '删除');
-    tell('a video played above the history and came to the disk exactly; an expired one can only be deleted');
+    tell('a video was played above the history and downloaded completely; an expired one can only be deleted');
 
     await press(page, '.history-bar .filter ::-p-text(失败)');
     await says(page, '#historyCount', '共 249 条');
     await press(page, '#historySelectAll');
-    // The first hundred are confirmed; the reply about the second leaves one out.
+    // The first hundred deletions are confirmed. The reply about the second hundred leaves one out.
     const first = cloud.arm('hold', { match: DELETION });
     await press(page, '#historyDeleteSelected');
     await says(page, '.site-confirm', '删除 249 条视频记录？');
@@ -69,7 +69,7 @@ export default {
     await says(page, '#historyCount', '共 149 条');
     await says(page, '#historyDeleteSelected', '删除选中 (149)');
     assert.equal(cloud.log.find(DELETION).length, 2);
-    tell('of 249 failed videos 100 were confirmed as deleted; the other 149 stayed, and stayed chosen');
+    tell('of 249 failed videos 100 were confirmed as deleted; the other 149 stayed in the list, still selected');
 
     await press(page, '#historyDeleteSelected');
     await agree(page);
@@ -86,6 +86,6 @@ export default {
     await says(page, '#historyCount', '共 0 条');
     assert.equal(left(), 0);
     assert(videos.holdsFile(folder, hash));
-    tell('the rest went with the second try, then all of the project; the file on the disk stayed');
+    tell('a second try deleted the rest, then the whole project was cleared; the downloaded file stayed on the disk');
   },
 } satisfies Journey;

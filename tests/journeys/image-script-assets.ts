@@ -1,4 +1,4 @@
-// From a script to the pictures of its characters, scenes and props, on the page that does nothing else.
+// From a script to pictures of its characters, scenes and props, on the page that is only for this.
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -44,6 +44,6 @@ export default {
     const prompts = app.cloud.log.find(CREATE).map(({ body }) => (body as { prompt: string }).prompt);
     assert.equal(prompts.filter(prompt => prompt.startsWith('水墨动漫\n')).length, names.length);
     await page.waitForSelector('.work[aria-label^="沈青梧，"]');
-    tell('each became one picture in the chosen style, under its own name');
+    tell('each asset became one picture in the chosen style, under its own name');
   },
 } satisfies Journey;

@@ -1,4 +1,4 @@
-// Whoever orders a picture for a project finds it in that project's folder, whichever page looked after it and was left.
+// Orders pictures on four pages and leaves each page at once. Every picture must still be saved in its project's folder.
 import assert from 'node:assert/strict';
 import type { StudioAsset } from '../../app/ui/script/core/types.ts';
 import { act, openCanvas, saved, storedBoard } from '../canvas-page.ts';
@@ -22,7 +22,7 @@ const LADY: StudioAsset = {
   manual: true,
 };
 
-/** None of them is ready while the program still runs. */
+/** Waits until the cloud has taken the order, and delays its pictures until after the kill. */
 async function orderTaken({ cloud, until }: App, count: number): Promise<void> {
   const { images } = cloud.inside;
   await until(() => images.jobs.size === count);
@@ -31,7 +31,7 @@ async function orderTaken({ cloud, until }: App, count: number): Promise<void> {
 }
 
 export default {
-  title: 'Pictures of four pages, left at once, are in their project a little later and two days later, each paid once',
+  title: 'Pictures ordered on four pages are saved in their project although the pages were left, and each is paid for once',
   async run(traveller) {
     const kills = await startKills(traveller, { as: 'demo', cloud: { pace: 'staged' } });
     const { app } = kills;

@@ -1,4 +1,4 @@
-// A click on "开始生成图片" makes at most one job and one charge, and what the cloud has made reaches the user, whatever dies on the way.
+// A click on "开始生成图片" makes at most one job and one charge, and its pictures reach the user, wherever the program is killed.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import { databases } from '../../app/rules/databases.ts';
@@ -33,7 +33,7 @@ const madeBy = (app: App) =>
   [...app.cloud.inside.images.jobs.values()].flatMap(job => job.endsAt.map((_, index) => `${job.jobId}-${index}`));
 
 export default {
-  title: 'Killed between the click and the picture, an image job is made once, paid once and never lost',
+  title: 'An image job is made once, paid once and never lost, although the program is killed between the click and the picture',
   async run(traveller) {
     const kills = await startKills(traveller, { as: 'demo' });
     const { app } = kills;
@@ -54,7 +54,7 @@ export default {
         page = await openImages(app, 'inn');
       },
       async check({ moment }) {
-        // A long gallery draws its first hundred cards ahead of the others.
+        // Wait for all cards, because a long gallery draws its first hundred before the others.
         await kills.until(async () => {
           const cards = new Set((await cardsOf(page)).map(({ id }) => id));
           return madeBy(app).every(id => cards.has(id));

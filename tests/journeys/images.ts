@@ -1,4 +1,4 @@
-// Pictures from a prompt: paid once, in the gallery, and by themselves in the project's folder.
+// Makes pictures from a prompt. Each is paid for once, shown in the gallery, and saved in the project's folder automatically.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
@@ -35,7 +35,7 @@ async function rename(page: Frame, number: number, name: string): Promise<void> 
 }
 
 export default {
-  title: 'Pictures are made, land in the project’s folder, and are renamed, kept, tried again, deleted and packed',
+  title: 'Pictures are made, saved in the project’s folder, renamed, added to the library, made again, deleted and downloaded',
   async run(traveller) {
     const { start, tell } = traveller;
     const app = await start({ as: 'demo' });
@@ -68,7 +68,7 @@ export default {
       return innerWidth < 960 && balance.clientWidth > 0 && balance.scrollWidth <= balance.clientWidth;
     });
     await app.page.setViewport(null);
-    tell('a double click and a held key made one job with a reference; its four pictures lie in 图片 with the cloud’s bytes');
+    tell('a double click and a held key made one job with a reference; its four pictures are in 图片 with the cloud’s bytes');
 
     await rename(page, 1, '夜灯\\客栈');
     await page.locator(`${card(1)} [data-action="save"]`).click();
@@ -85,7 +85,7 @@ export default {
 
     page = await openImages(app, 'inn');
     await whilePolling(app, page);
-    tell('an answer of another job left the open menu, the focus and the loaded previews alone');
+    tell('an answer about another job did not disturb the open menu, the focus or the loaded previews');
 
     await page.locator(`${card(5)} [data-action="retry"]`).click();
     await answer(page, 'cancel');
@@ -95,7 +95,7 @@ export default {
     await page.waitForSelector(`${card(6)} .work-on-disk`);
     await page.waitForSelector(`${card(5)} ::-p-text(查看结果)`);
     assert.equal(orders().length, 3);
-    tell('a failed picture was made again only after the question, and stands beside its failure');
+    tell('a failed picture was made again only after a confirmation, and is shown beside the failed one');
 
     const second = await secondPage(page);
     await rename(second, 2, '别处改的名字');
@@ -110,7 +110,7 @@ export default {
     await counts(page, '.work', 5);
     await page.waitForSelector(`${card(2)}.saved[aria-label^="别处改的名字，"]`);
     assert.deepEqual(picturesIn(folder), await picturesMade(app));
-    tell('a second page renamed one and deleted another while the first kept it: all three hold, and every file is still there');
+    tell('two pages renamed, deleted and saved pictures at the same time: no change was lost, and every file is still there');
 
     const prompts = join(app.home, '提示词.txt');
     const lines = Array.from({ length: 30 }, (_, index) => [LAMP_GB18030, Buffer.from(` ${index + 1}\r\n`)]);
@@ -124,7 +124,7 @@ export default {
     assert.deepEqual(picturesIn(folder), await picturesMade(app));
     assert.equal(await page.$('.batch-row'), null);
     await page.waitForFunction(() => JSON.parse(localStorage.getItem('rozudovu_image_jobs_v1:demo') ?? '').length === 1);
-    tell('a TXT of thirty prompts in GB18030 ran through; the journal keeps only the failed picture');
+    tell('thirty prompts from a text file in GB18030 were all made; the journal keeps only the failed picture');
 
     await app.quit();
     await withoutLibrary(traveller);
@@ -148,7 +148,7 @@ async function whilePolling(app: App, page: Frame): Promise<void> {
   await app.page.keyboard.press('Escape');
 }
 
-/** The same page once more over the same stores. */
+/** Opens the same page a second time, with the same stored data. */
 async function secondPage(page: Frame): Promise<Frame> {
   const frame = await page.evaluateHandle(() => {
     const frame = Object.assign(document.createElement('iframe'), { src: '/image.html?project=inn&second' });
@@ -160,7 +160,7 @@ async function secondPage(page: Frame): Promise<Frame> {
   return second;
 }
 
-/** The demonstration has no library on the disk: pictures leave as downloads. */
+/** The demonstration has no library on the disk, so its pictures are saved as downloads. */
 async function withoutLibrary({ start, tell }: Traveller): Promise<void> {
   const app = await start({ env: { DAVEDU_DEV: '1', DAVEDU_DEMO: '1' }, cloud: { sampleWorks: true } });
   await app.page.waitForSelector('#demoGuide[open]');
@@ -186,5 +186,5 @@ async function withoutLibrary({ start, tell }: Traveller): Promise<void> {
   assert.deepEqual([...samples, ...files.map(file => sha256(readFileSync(file)))].sort(), await picturesMade(app));
   await page.locator('#saveSelectedImagesBtn:enabled').click();
   await says(page, '已将 3 张图片存入资产库');
-  tell(`without a library on the disk three left as ${name}, which unzip accepts, and went into the account’s library`);
+  tell(`without a library on the disk, three pictures were downloaded as ${name} and added to the account’s library`);
 }

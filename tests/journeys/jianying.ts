@@ -1,4 +1,4 @@
-// Episodes and raw clips on their way into a Jianying draft, and transfers that don't arrive.
+// Sends episodes and raw clips to a Jianying draft, and interrupts such transfers.
 import assert from 'node:assert/strict';
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
@@ -12,7 +12,7 @@ const CHOOSER = '选择剪映草稿目录';
 const CHUNK = 4 * 1024 * 1024;
 const UUID = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g;
 
-/** Both documents, with what differs from draft to draft replaced by words. The same id is the same word everywhere. */
+/** Both documents as text. Placeholders stand for what differs between drafts, and always the same one for the same id. */
 function documentsOf(folder: string, began: number): string {
   const [content, meta] = ['draft_content.json', 'draft_meta_info.json'].map(file =>
     JSON.parse(readFileSync(join(folder, file), 'utf8')),
@@ -32,7 +32,7 @@ function documentsOf(folder: string, began: number): string {
     .replace(/(?<=:)\d{6,}/g, number => (lengths.has(number) ? `"${lengths.get(number)}"` : number));
 }
 
-/** A clip of two chunks and one byte: a player skips the box that fills it. */
+/** A clip that is two chunks and one byte long. Players skip the box that fills it up. */
 function largeClip(path: string): Buffer {
   const filling = Buffer.alloc(2 * CHUNK + 1 - readFileSync(makeClip(path, { id: 3, seconds: 1 })).length, 'filling');
   filling.writeUInt32BE(filling.length);
@@ -70,7 +70,7 @@ function holdTransfer(page: Frame) {
 }
 
 export default {
-  title: 'Episodes arrive in a Jianying draft byte for byte; a transfer that is cancelled, fails or is cut leaves nothing',
+  title: 'Episodes are copied exactly into a Jianying draft; a transfer that is cancelled, fails or breaks off leaves nothing',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const root = join(app.home, '剪映草稿');
@@ -105,7 +105,7 @@ export default {
     const documents = documentsOf(draft, began);
     assert.deepEqual(JSON.parse(documents), JSON.parse(expected));
     assert.equal(documents, JSON.stringify(JSON.parse(expected)), 'the fields are not in their order');
-    tell('the draft holds the bytes of both episodes and both documents, field by field');
+    tell('the draft holds exact copies of both episodes, and every field of both documents is as expected');
     rmSync(draft, { recursive: true });
 
     const raw = join(app.home, '镜头?1.MP4');
@@ -148,7 +148,7 @@ export default {
     assert(readFileSync(join(whole.media, '001 镜头 1.mp4')).equals(bytes));
     rmSync(dirname(whole.media), { recursive: true });
 
-    // The page doesn't get to end its transfer: the desktop must clear up unaided.
+    // Keep the page from ending its transfer: the main process must clean up without it.
     await page.evaluate(() => window.addEventListener('pagehide', event => event.stopImmediatePropagation()));
     await halfway();
     await reloadWithRawClip();
@@ -158,6 +158,6 @@ export default {
     await (await page.frameElement())!.evaluate(frame => frame.remove());
     await nothingIsLeft();
     assert.equal(app.desktop.asked().filter(({ title }) => title.includes(CHOOSER)).length, 2);
-    tell('cancelled, failed, cut by a reload or by the end of its page: no folder is left, and the next transfer works');
+    tell('transfers that were cancelled, failed or lost their page left no folder, and the next transfer worked');
   },
 } satisfies Journey;

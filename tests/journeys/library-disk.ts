@@ -1,4 +1,4 @@
-// The library on a disk of its own: reached through a link, away, an empty place, back, and under another name.
+// Puts the library on a disk of its own: reached through a link, disconnected, connected again, and under a new name.
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import {
@@ -35,7 +35,7 @@ const videosIn = (project: string) => readdirSync(join(project, '视频')).filte
 const rootOf = async (app: App) => (await app.page.evaluate(() => window.RozudovuLocalFiles?.info()))?.root;
 
 export default {
-  title: 'The library can lie on any disk, and is never lost sight of when that disk is away',
+  title: 'The library can be on any disk, and the program asks for it when that disk is missing',
   async run({ start, tell }) {
     const app = await start({ as: 'demo', cloud: { clock: createClock({ speed: 0.1 }), pace: 'staged' } });
     const home = realpathSync(app.home);
@@ -60,13 +60,13 @@ export default {
     await order(app, 'river');
     app.cloud.clock.advance(600_000);
     await app.until(() => videosIn(project).length === 1);
-    tell('the library went to a disk that a link leads to; new projects and a paid video landed there');
+    tell('a disk was chosen through a link; the library, new projects and a paid video were saved there');
 
     await app.quit();
     writeFileSync(settings, JSON.stringify({ root: join(link, basename(library)) }));
     await app.start();
     await makeProject(app, 'sea');
-    tell('one that had been recorded by the name of the link works again');
+    tell('a library that was recorded by the path of the link works too');
 
     await order(app, 'river');
     await app.quit();
@@ -78,7 +78,7 @@ export default {
     assert.ok(questions()[0]?.text.includes(library));
     await app.ended();
     assert.deepEqual([readdirSync(disk), readFileSync(settings, 'utf8')], [[], before]);
-    tell('without the disk a question names the folder; nothing was made in its place');
+    tell('when the disk was missing, a question named the folder, and nothing was made in its place');
 
     mkdirSync(interim);
     app.desktop.answer(QUESTION, '选择其他位置');
@@ -88,7 +88,7 @@ export default {
     assert.ok(standIn.startsWith(interim));
     await order(app, 'road');
     await app.quit();
-    tell('another place got a library for one run, and a video was ordered there');
+    tell('another folder held the library for one run, and a video was ordered there');
 
     app.desktop.answer(QUESTION, '再试一次');
     const asked = questions().length;
@@ -100,7 +100,7 @@ export default {
     assert.equal(await rootOf(app), library);
     app.cloud.clock.advance(600_000);
     await app.until(() => videosIn(project).length === 2 && videosIn(standIn).length === 1);
-    tell('the disk came back while the question stood: the library opened, and each video landed where it had been ordered');
+    tell('the disk came back while the question was open: the library opened, and each video went to the folder of its project');
 
     const asset = { id: 'lamp', name: '灯笼', kind: 'prop', projectId: 'river', dataUrl: DOT };
     assert.equal((await app.request('POST', '/api/library/assets', asset)).status, 200);
@@ -118,6 +118,6 @@ export default {
     await app.start();
     assert.deepEqual([await rootOf(app), questions().length], [join(other, basename(library)), seen]);
     assert.equal(existsSync(disk), false);
-    tell('under the disk’s new name the library was opened for good, with all its projects and their works');
+    tell('under the disk’s new name the library was found with all its projects, also at the next start');
   },
 } satisfies Journey;

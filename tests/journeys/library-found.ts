@@ -1,4 +1,4 @@
-// The default library after somebody has renamed or moved it, also while the program runs.
+// The default library after the user has renamed or moved it, also while the program runs.
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, realpathSync, renameSync, writeFileSync } from 'node:fs';
@@ -28,7 +28,7 @@ async function saveVideo(app: App, folder: string): Promise<void> {
 }
 
 export default {
-  title: 'A library that was renamed or moved is found or asked for, and none is begun in its place unasked',
+  title: 'A library that was renamed or moved is found or asked for, and no new one is made without asking',
   async run({ start, tell }) {
     const app = await start({ as: 'demo', cloud: { clock: createClock({ speed: 0.1 }), pace: 'staged' } });
     const home = realpathSync(app.home);
@@ -51,7 +51,7 @@ export default {
     tell('the system moved the desktop: the library opened there, and the next video landed beside the first');
 
     await takenAway(app, join(desktop, SHOWN));
-    tell('while its folder was away, it was neither moved nor opened, and another account left nothing in its place');
+    tell("while the library's folder was missing, it could not be moved or opened, and another account put nothing in its place");
 
     await app.quit();
     renameSync(join(desktop, SHOWN), join(desktop, '我的作品'));
@@ -60,7 +60,7 @@ export default {
     await app.ended();
     assert.ok(questions()[0]?.text.includes(library));
     assert.deepEqual(readdirSync(desktop), ['我的作品']);
-    tell('a new name: the next start asked for the library, and made nothing');
+    tell('after the library was renamed, the next start asked for it and made nothing');
 
     app.desktop.answer(QUESTION, '选择其他位置');
     app.desktop.answer('选择素材库的位置', desktop);
@@ -69,7 +69,7 @@ export default {
     await app.quit();
     await app.start();
     assert.deepEqual([await rootOf(app), questions().length], [library, 2]);
-    tell('the desktop was chosen: a new library stands there for good');
+    tell('the desktop was chosen: a new library was made there, and the next start opened it');
 
     await app.quit();
     renameSync(join(desktop, SHOWN), join(home, '新的'));
@@ -84,7 +84,7 @@ export default {
   },
 } satisfies Journey;
 
-/** What the user can still press while the library's folder is away, and who else signs in. */
+/** Moves the library's folder away, presses what the user can still press, and signs in to another account. */
 async function takenAway(app: App, folder: string): Promise<void> {
   const settings = join(app.userData, 'local-media-settings.json');
   const before = readFileSync(settings, 'utf8');

@@ -26,7 +26,7 @@ async function makesProject(app: App, { tell }: Traveller): Promise<string> {
   assert.equal(folder, join(app.library, readdirSync(app.library)[0] ?? '', '江上客栈'));
   assert.deepEqual(readdirSync(folder).sort(), ['剧本', '图片', '视频', '音频', '项目.json'].sort());
   assert.equal(JSON.parse(readFileSync(join(folder, '项目.json'), 'utf8')).id, 'p1');
-  tell(`a project stands in ${folder.slice(app.home.length + 1)}`);
+  tell(`a project is stored in ${folder.slice(app.home.length + 1)}`);
   return folder;
 }
 
@@ -48,7 +48,7 @@ async function keepsAsset(app: App, folder: string, { tell }: Traveller) {
   tell(`an asset is saved as ${file}, listed, and served in ranges`);
 }
 
-/** The cloud gets a copy of a local picture only because a generation needs it, and the project's name never. */
+/** The cloud gets a copy of a local picture only when a generation needs it, and never gets the project's name. */
 async function publishesReference(app: App, { tell }: Traveller) {
   const body = { projectId: 'p1', prompt: '灯笼', images: ['/api/library/assets/lamp/content?version=1'] };
   await app.request('POST', '/api/image-generation/jobs', body);
@@ -56,7 +56,7 @@ async function publishesReference(app: App, { tell }: Traveller) {
   assert.equal(log.find({ method: 'POST', path: '/api/upload-image' }).length, 1);
   assert.equal(log.find({ method: 'POST', path: '/api/library/workflow' }).length, 1);
   assert.doesNotMatch(JSON.stringify(log.find({})), /江上客栈/);
-  tell('a generation got an uploaded copy of it; the project’s name stayed here');
+  tell('a generation got an uploaded copy of the asset; the project’s name was not sent');
 }
 
 /** Made on another device, so that only the cloud has it. */
@@ -77,7 +77,7 @@ async function downloads(app: App, { tell }: Traveller) {
   const target = join(app.home, '片子');
   mkdirSync(target);
   const press = (label: string) => page.locator(`#desktopDownloadNotice ::-p-text(${label})`).click();
-  /** Goes to the notice's buttons at once: good news doesn't stay for those who are elsewhere. */
+  /** Waits for a notice and focuses its first button at once. Without the focus, a notice of success closes by itself. */
   const says = (text: string) =>
     page.waitForFunction(
       text => {
@@ -105,7 +105,7 @@ async function downloads(app: App, { tell }: Traveller) {
   await download();
   await says('灯笼 (1).png');
   await press('打开文件夹');
-  // The file manager is asked to mark the very file.
+  // The file manager is asked to select exactly this file.
   const marked = pathToFileURL(join(target, '灯笼 (1).png')).href;
   await app.until(() => readFileSync(join(app.desktop.path, 'calls.jsonl'), 'utf8').includes(marked));
   tell(`two downloads lie side by side: ${readdirSync(target).join(', ')}`);
@@ -125,7 +125,7 @@ async function downloads(app: App, { tell }: Traveller) {
   await says('已保存到');
   const whole = Buffer.from(await (await (await client(app.cloud, 'demo')).fetch(video)).arrayBuffer());
   assert.deepEqual(readFileSync((await state())?.path ?? ''), whole);
-  tell('a video that broke off was reported as failed, and whole after a retry');
+  tell('an interrupted video download was reported as failed, and was complete after a retry');
   await app.quit();
   await app.start();
   assert.equal((await app.page.evaluate(() => window.DaveduDownloadSettings?.info()))?.folder, target);

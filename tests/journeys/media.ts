@@ -13,7 +13,7 @@ const make = async (folder: string, name: string, args: string): Promise<Uint8Ar
   execFileSync(ffmpeg.path, [...args.split(' '), '-y', join(folder, name)], { stdio: 'ignore' });
   return readFile(join(folder, name));
 };
-/** What the file really is, as another program sees it. */
+/** The properties of the file's first stream, as another program reads them. */
 const facts = async (folder: string, name: string, base64: string): Promise<Record<string, string>> => {
   await writeFile(join(folder, name), Buffer.from(base64, 'base64'));
   const args = ['-v', 'error', '-show_streams', '-select_streams', '0', '-of', 'json', join(folder, name)];
@@ -129,7 +129,7 @@ export default {
       for (let wait = 0; page.workers().length && wait < 1000; wait++) await new Promise(resolve => setTimeout(resolve, 100));
       assert.equal(page.workers().length, 0);
 
-      // What is exported must play on phones and in system players, which refuse the lossless profile and overlook a full range.
+      // Exported videos must play on phones and in system players. Those refuse the lossless profile and ignore a full range.
       const original = await test(page => page.original('/recorded.webm'));
       const exported = await facts(folder, 'exported.mp4', original.file);
       const { pix_fmt, color_range, color_space, r_frame_rate } = exported;

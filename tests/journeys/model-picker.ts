@@ -1,5 +1,5 @@
-// The model picker is a popover over a hidden select: what it may cost the user is decided by keyboard and pointer, and by
-// whether it really closes.
+// The model picker is a popover over a hidden select. It must work with keyboard and mouse, really close, and show the right
+// price.
 import assert from 'node:assert/strict';
 import type { Journey } from '../journey.ts';
 import { showPage } from '../shown-page.ts';
@@ -20,7 +20,7 @@ const BODY = `<label>选择模型<select id="derodoModel"></select></label><sele
   <p id="generationCost"></p><p id="statusLine">准备就绪</p><button id="generateBtn">开始生成</button>`;
 
 export default {
-  title: 'A model is chosen by keyboard, and its price follows',
+  title: 'A model can be chosen with the keyboard, and its price is shown',
   async run() {
     const { page, close } = await showPage({ code: CODE, body: BODY, reducedMotion: true });
     const look = () =>
@@ -42,7 +42,7 @@ export default {
       const families = await page.$$eval('.families button', buttons => buttons.map(button => button.textContent));
       assert.deepEqual(families, ['全部模型8', 'Wan 2.24', '其他模型2', '可灵 Kling2']);
 
-      // Up from the first card leads round to the last that can be chosen: the broken model is passed over.
+      // ArrowUp on the first card goes to the last one that can be chosen. The broken model is skipped.
       await press('ArrowUp', 'ArrowUp', 'Enter');
       assert.deepEqual(await look(), {
         open: false,
@@ -54,7 +54,7 @@ export default {
       assert.deepEqual((await look()).chosen, ['kling', '1080p']);
       assert.deepEqual(await page.$eval('#generateBtn', button => (button as HTMLButtonElement).disabled), false);
 
-      // A second click closes what the first has opened; so do Escape and a click elsewhere.
+      // The picker closes after a second click on its button, after Escape, and after a click elsewhere.
       const trigger = await page.$('.model-trigger');
       for (const leave of [() => trigger?.click(), () => press('Escape'), () => page.mouse.click(900, 600)]) {
         await trigger?.click();

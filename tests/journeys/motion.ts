@@ -1,4 +1,4 @@
-// The motion layer: what it plays, and that it plays nothing when the page is hidden or the system asks for stillness.
+// The motion layer: what it plays, and that it plays nothing when the page is hidden or the system asks for reduced motion.
 import assert from 'node:assert/strict';
 import type { Page } from 'puppeteer-core';
 import type { Journey } from '../journey.ts';
@@ -8,7 +8,7 @@ const BODY = `
   <nav class="step-nav" style="display:flex"><a class="active" href="#1">一</a><a href="#2">二</a></nav>
   <button id="usable">可用</button><button id="off" disabled>不可用</button>`;
 
-/** Notes what the page plays, for on a slow machine it may be over before anybody looks. */
+/** Records the animations that the page plays. On a slow machine they may end before the test looks at them. */
 const notePlayed = (page: Page) =>
   page.evaluate(() => {
     const { animate } = Element.prototype;
@@ -26,7 +26,7 @@ const takePlayed = (page: Page) =>
     return (window as unknown as { played: string[] }).played.splice(0).sort();
   });
 
-/** What began to move because of `act`, with its delay. */
+/** The animations that `act` started, with their delays. */
 async function played(page: Page, act: () => void | Promise<void>): Promise<string[]> {
   await takePlayed(page);
   await act();
@@ -46,7 +46,7 @@ const showFrame = (page: Page, active: boolean) =>
   page.evaluate(detail => void window.dispatchEvent(new CustomEvent('workspace:visibility', { detail })), { active });
 
 export default {
-  title: 'Pages answer every touch, and rest when they are hidden or asked to',
+  title: 'Pages animate presses and new content, and stop when they are hidden or the system asks for reduced motion',
   async run() {
     const { page, close } = await showPage({ code: '', body: BODY });
     try {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import type { Journey } from '../journey.ts';
 
-/** What opens over the workspace, by the call that opens it. */
+/** Dialogs over the workspace, each with the call that opens it. */
 const overlays = {
   每日签到: () => void window.RozudovuWorkspaceHost?.navigate('/rewards'),
   邀请有奖: () => void window.RozudovuWorkspaceHost?.navigate('/rewards?view=invite'),
@@ -10,7 +10,7 @@ const overlays = {
 };
 
 export default {
-  title: 'What opens over the workspace leaves it as it was',
+  title: 'A dialog over the workspace keeps the focus inside, and gives it back to the page when it closes',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const { page } = app;
@@ -30,14 +30,14 @@ export default {
         `${label} lost the focus`,
       );
       assert.equal(await page.evaluate(() => location.pathname), '/novel-script');
-      // Keys pressed inside the framed page are its own business.
+      // A dialog may show a page in a frame, which gets all keys while it has the focus. So focus a button outside it first.
       await page.focus('dialog[open] button');
       await page.keyboard.press('Escape');
       await closed();
     }
     tell(`${Object.keys(overlays).length} dialogs: focus inside, closed by Escape, focus back in the page`);
 
-    /** The page reports a finished step; what the host answers is kept on its window. */
+    /** Reports a finished step from the page, and keeps the type of the host's answer in `window.answered`. */
     const complete = (task: object) =>
       frame.evaluate(task => {
         const { origin } = location;

@@ -1,5 +1,4 @@
-// Sixty shots in one evening, and whatever may happen until the morning: a line that breaks, a session that ends, and somebody who
-// goes on working on the same page.
+// Sixty shots run overnight, while the connection breaks, the session ends and the user goes on working on the same page.
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -57,7 +56,7 @@ async function addPicture(app: App, asset: object, file: Buffer): Promise<void> 
   assert.equal(status, 200, JSON.stringify(body));
 }
 
-/** Shots are shown for two seconds of the program's time, which jumps while nothing is under way. */
+/** Each shot is shown for two seconds. Counts them in the program's time, which jumps ahead while nothing is under way. */
 const showByProgramTime = (page: Frame) =>
   page.evaluate(() => {
     performance.now = () => Date.now();
@@ -70,7 +69,7 @@ async function enter(app: App): Promise<Frame> {
   return page;
 }
 
-/** The first shots are asked about before anything is paid, and get the picture that the user chooses. */
+/** Chooses the picture for each shot whose character has two. The page must ask for it before anything is paid. */
 async function settleNames(page: Frame): Promise<void> {
   for (const [index, number] of TWINS.entries()) {
     await press(page, '#batchStart');
@@ -106,7 +105,7 @@ async function finish(kills: Kills, page: Frame, summary: string): Promise<void>
     });
 }
 
-/** One video for each shot, with the picture of whoever it names and of nobody else. */
+/** Every shot must have one video, with only the picture of the character that it names. */
 function check({ cloud }: App): void {
   const tasks = [...cloud.inside.tasks.tasks.values()];
   for (const [index, text] of SHOTS.entries()) {
@@ -121,7 +120,7 @@ function check({ cloud }: App): void {
 }
 
 export default {
-  title: 'Sixty shots become sixty videos overnight, whatever happens to the line, the session and the page',
+  title: 'Sixty shots become sixty videos overnight, although the connection breaks, the session ends and the page is in use',
   async run(traveller) {
     const kills = await startKills(traveller, { as: 'demo' });
     const { app } = kills;
@@ -143,7 +142,7 @@ export default {
     await page.select('#batchFallback', `${BACKUP} 720p`);
     await press(page, '#batchStart');
     await chooseModel(page, MODEL, '720p', 5);
-    traveller.tell('a model that takes no pictures was refused by shot; twins were told apart before anything was paid');
+    traveller.tell('a model that takes no pictures was refused; the user chose between pictures of the same name before paying');
 
     for (const count of [4, 10]) {
       await reach(count);
@@ -152,7 +151,7 @@ export default {
       app.unreachable = false;
       await reach(count + 2);
     }
-    traveller.tell('the line broke twice, and the run went on by itself');
+    traveller.tell('the connection broke twice, and the run went on by itself');
 
     await addPicture(
       app,
@@ -161,7 +160,7 @@ export default {
     );
     await page.evaluate(() => void window.dispatchEvent(new Event('library-changed')));
 
-    // Where a press would be meant for the shot that is shown, nobody begins to write.
+    // Begin to write while no shot is in the composer. Otherwise the typing would change that shot.
     await page.waitForFunction(
       () => !document.getElementById('batchShotNote') && document.getElementById('editor')?.focus() === undefined,
     );

@@ -19,7 +19,7 @@ const INSTALLED_AT = 1000;
 const OBJECTS = /^\/desktop-updates\/objects\//;
 const show = (edition: string) => `document.documentElement.dataset.edition = "${edition}"`;
 
-/** A packaged program, and the cloud from which its maker publishes pages for it. */
+/** A packaged program, and a cloud that publishes pages for it. */
 async function setUp(folder: string) {
   const { privateKey } = generateKeyPairSync('ed25519');
   const stranger = generateKeyPairSync('ed25519').privateKey;
@@ -54,7 +54,7 @@ async function travel(folder: string, tell: (text: string) => void): Promise<voi
   const ask = (action: 'info' | 'check') =>
     app.page.evaluate(async wanted => (await window.DaveduClientRelease!.pageUpdates!(wanted)) as UiUpdateInfo, action);
   const edition = () => app.page.evaluate(() => document.documentElement.dataset['edition'] ?? 'installed');
-  /** The outcome of a trial. The page may be on its way to another one meanwhile. */
+  /** Waits until the new pages have been accepted or rejected. Asking fails while the window changes to another page. */
   const decided = async (): Promise<UiUpdateInfo> => {
     const now = await ask('info').catch(() => null);
     if (now && now.status !== 'activating') return now;
@@ -80,9 +80,9 @@ async function travel(folder: string, tell: (text: string) => void): Promise<voi
     bytes[0]! ^= 1;
     writeFileSync(object, bytes);
     await refuses(`页面更新文件校验失败：${FIRST_SCRIPT}`);
-    tell('a foreign signature, an older signing time, a path that climbs and a changed byte were refused');
+    tell('pages with a foreign signature, an older signing time, a path outside their folder or a changed byte were refused');
 
-    // What a page merely writes to its console is no fault.
+    // A page that only writes an error to its console isn't broken.
     const good = publish(`${show('new')};console.error("Uncaught SyntaxError: caught and told")`, 3000);
     const before = objects();
     await app.page.click('#desktopCheckUpdates');
@@ -102,7 +102,7 @@ async function travel(folder: string, tell: (text: string) => void): Promise<voi
     await Promise.all([app.page.waitForNavigation(), app.page.evaluate(() => location.reload())]);
     const kept = { status: 'current', active: good.id, pending: null, error: '', enabled: true };
     assert.deepEqual(await decided(), kept);
-    tell('the next start showed the new pages; they were kept although somebody signed in meanwhile');
+    tell('the next start showed the new pages; they were kept although a user signed in during their trial');
 
     const bad = publish(`${show('bad')};throw new Error("broken")`, 4000);
     assert.equal((await ask('check')).pending, bad.id);
@@ -115,7 +115,7 @@ async function travel(folder: string, tell: (text: string) => void): Promise<voi
     const fetched = objects();
     assert.deepEqual(await ask('check'), { ...kept, status: 'rolled-back' });
     assert.equal(objects(), fetched);
-    tell('pages that threw at their start made way for those before them, and were not fetched again');
+    tell('pages with an error at their start were replaced by the earlier ones, and were not downloaded again');
   } catch (failure) {
     tell(`the program wrote:\n${app.output}`);
     throw failure;
@@ -126,7 +126,7 @@ async function travel(folder: string, tell: (text: string) => void): Promise<voi
 }
 
 export default {
-  title: 'New pages come signed and in small pieces, and bad ones make way by themselves',
+  title: 'A page update is signed and loads only changed files, and broken pages are replaced by the earlier ones',
   async run({ tell }) {
     const folder = mkdtempSync(join(tmpdir(), 'davedu-packaged-'));
     try {

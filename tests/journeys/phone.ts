@@ -66,7 +66,7 @@ export default {
       await showsAsText(page, '.phone-card');
       await tap(page, '退出');
       await shows(page, '#phoneNotice', '已退出');
-      tell('a deduction was checked, confirmed and booked, and stands in the ledger');
+      tell('a deduction was checked, confirmed and booked, and is in the ledger');
 
       const asked = () => phone.cloud.log.find({ path: /^\/(?:api|auth)\// }).length;
       const askedBefore = asked();

@@ -1,4 +1,5 @@
-// A project's folder belongs to its user, who renames it whenever they like, also together with the library or on another computer.
+// Users rename a project's folder whenever they like, also together with the library or on another computer. Its works must still
+// be found.
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { readdirSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
@@ -21,17 +22,17 @@ async function order(app: App, projectId: string): Promise<void> {
   assert.equal((await app.request('POST', '/api/derodo/v1/videos', { ...video, projectId }, key)).status, 200);
 }
 
-/** Every work is found where its project is now. */
+/** Waits until every work is found in the folder that its project has now. */
 const findsAll = (app: App) =>
   app.until(async () => {
     const { assets } = (await app.request('GET', '/api/desktop-local/results')).body;
     return assets.length > 0 && assets.every(({ fileState }: { fileState: string }) => fileState === 'saved');
   });
 
-/** The next video of each project lands in its folder. */
+/** Orders a video for each project, and waits until it is saved in that project's folder. */
 async function landIn(app: App, account: string, folders: Record<string, string>): Promise<void> {
   const counts = Object.values(folders).map(folder => [join(account, folder), videosIn(join(account, folder)).length] as const);
-  // The cloud makes them at once: whoever asks too early asks again only after a while.
+  // Let the cloud make the videos at once: if a video isn't ready, the program asks again only after a while.
   app.cloud.clock.speed = 5000;
   await Promise.all(Object.keys(folders).map(id => order(app, id)));
   app.cloud.clock.speed = 0.1;
@@ -40,7 +41,7 @@ async function landIn(app: App, account: string, folders: Record<string, string>
 }
 
 export default {
-  title: 'A project’s folder is found wherever its user has renamed it, and no damaged index keeps anybody out',
+  title: 'A project’s folder is found after the user renames it, and projects open although the index is damaged',
   async run({ start, tell }) {
     const options = () => ({ as: 'demo', cloud: { clock: createClock({ speed: 0.1 }), pace: 'staged' as const } });
     const app = await start(options());
@@ -62,7 +63,7 @@ export default {
     renameSync(at('第二季'), at('定稿'));
     app.cloud.clock.advance(600_000);
     await app.until(() => videosIn(at('定稿')).length === 2);
-    tell('renamed while it was open, and again while a video was being made: it opened, and the video landed there');
+    tell('renamed while the program was open, and again while a video was being made: it opened, and the video was saved there');
 
     await makeProject(app, 'stream', 'river');
     renameSync(at('hill'), at('山'));
@@ -74,7 +75,7 @@ export default {
         .sort(),
       ['river', 'hill', '山', '定稿'].sort(),
     );
-    tell('old names taken by a new project and by another one: each project kept to its own folder');
+    tell('a new project and another one took the old names: each project kept its own folder');
 
     await app.quit();
     const films = join(realpathSync(app.home), 'Desktop/我的作品');
@@ -97,7 +98,7 @@ export default {
     await other.start();
     await landIn(other, brought, { river: '终稿', hill: '远山' });
     tell(
-      'put in place of the library on a computer with another home folder: all works came along, and new ones landed beside them',
+      'put in place of the library on a computer with another home folder: all works were found, and new ones were saved there',
     );
 
     writeFileSync(join(brought, '素材索引.json'), '');
@@ -115,6 +116,6 @@ export default {
       }
     }
     assert.equal(entered.size, 4);
-    tell('with an index of zero bytes every project opened');
+    tell('with an empty index every project opened');
   },
 } satisfies Journey;

@@ -1,5 +1,5 @@
-// A project's backup is restored, and the power goes: what the browser had not yet written to the disk comes back from the journal.
-// No screen restores projects yet, so the test brings the module into a page itself.
+// Cuts the power while a project's backup is restored. What the browser had not yet written to the disk must come back from the
+// journal. No screen restores projects yet, so the test loads the module into a page itself.
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { build } from 'esbuild';
@@ -65,7 +65,7 @@ export default {
       async prepare() {
         isRestored = false;
         await page.evaluate(() => restoring.write('新稿'));
-        // The browser writes what it stores to the disk at its end, if not before.
+        // The browser has written all its stored data to the disk when it ends.
         await app.quit();
         await app.start();
         page = await open();

@@ -1,4 +1,4 @@
-// Projects as the user meets them: at the desk, in the dialog, on the shelf; and what stands on the disk after every accident.
+// Makes, finds, switches and removes projects as a user does, and checks the files on the disk after every fault.
 import assert from 'node:assert/strict';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -34,7 +34,7 @@ const says = (page: Frame, selector: string, text: string) =>
 const current = (page: Frame) => page.evaluate(() => window.DaveduProjects?.current()?.name);
 const names = (page: Frame) => page.$$eval('.project-card h3', headings => headings.map(heading => heading.textContent));
 
-/** A dialog on its way out still covers the page for a moment. */
+/** Waits until no dialog is open. A closing dialog still covers the page for a moment. */
 const leftAlone = (page: Frame) => page.waitForFunction(() => !document.querySelector('dialog[open]'));
 
 async function create(page: Frame, name: string) {
@@ -97,7 +97,7 @@ async function provesSaves(app: App, page: Frame, { tell }: Traveller) {
   });
   assert.deepEqual(after, [1, 1]);
   assert.equal(readdirSync(join(root(app), '江上客栈/图片')).length, 1);
-  tell('a save that read back wrong was not believed; the retry left one asset and one file');
+  tell('a save that read back wrong was reported as failed; the retry left one asset and one file');
 }
 
 async function survivesLostAnswer(app: App, page: Frame, { tell }: Traveller) {
@@ -120,10 +120,10 @@ async function survivesLostAnswer(app: App, page: Frame, { tell }: Traveller) {
 
   await desk.click('.project-card:last-child .enter');
   await entered(desk, '江上客栈');
-  tell('switched back by a press on the first book');
+  tell('a click on its card switched back to the first project');
 }
 
-/** Also the one whose creation was never confirmed: its name must not stay locked for ever. */
+/** Removes a project whose creation was never confirmed. Its name must become free again. */
 async function removes(app: App, desk: Frame, { tell }: Traveller) {
   await loseAnswer(desk);
   await create(desk, '云中来信');
@@ -144,7 +144,7 @@ async function removes(app: App, desk: Frame, { tell }: Traveller) {
   await desk.click('#projectCreateDialog .primary');
   await entered(desk, '云中来信');
   assert.deepEqual(folders(app, '云中来信').sort(), ['云中来信', '云中来信 (2)']);
-  tell('the same name was made anew, in a folder of its own');
+  tell('a new project with the same name got a folder of its own');
 }
 
 async function opensManyProjects(app: App, { tell }: Traveller) {
@@ -172,7 +172,7 @@ async function opensManyProjects(app: App, { tell }: Traveller) {
     }
     return Math.min(...times);
   });
-  tell(`500 projects stand on the shelf, 11 of them after typing; the desk opens in ${Math.round(opened)} ms`);
+  tell(`the page listed 500 projects, and 11 of them for a search; it opens in ${Math.round(opened)} ms`);
 }
 
 async function readsAgain(app: App, { tell }: Traveller) {
@@ -200,5 +200,5 @@ async function switchesAccount(app: App, { tell }: Traveller) {
   const again = await app.open('/#projects');
   await again.waitForFunction(() => document.querySelectorAll('.project-card').length === 500);
   assert.equal(await current(again), '云中来信');
-  tell('another account had a desk of its own; the first found its projects and its choice again');
+  tell('another account saw only its own projects; the first account found its projects again, with the same one open');
 }

@@ -1,5 +1,5 @@
-// What only a real browser can answer about writing prompts: the caret, input methods, the clipboard, dragging and undo, all
-// with references among the words.
+// Tests of the prompt editor that need a real browser: the caret, input methods, the clipboard, dragging and undo, all with
+// references between the words.
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import type { Journey } from '../journey.ts';
@@ -31,7 +31,7 @@ interface TestPage {
 }
 
 export default {
-  title: 'A prompt is written, changed and brought back with its references in it',
+  title: 'A prompt keeps its references when it is typed, cut, pasted, dragged and undone',
   async run({ tell }) {
     const { page, close } = await showPage({ code: CODE, body });
     try {
@@ -48,7 +48,7 @@ export default {
         await keyboard.up('Control');
       };
       const command = (name: string) => session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [name] });
-      /** As an input method does it: letters that stand there for a while, then the characters that were chosen. */
+      /** Types like an input method: letters appear first, and the chosen characters then replace them. */
       const compose = async (letters: string, text: string) => {
         for (let end = 1; end <= letters.length; end++) {
           await session.send('Input.imeSetComposition', { text: letters.slice(0, end), selectionStart: end, selectionEnd: end });
@@ -115,7 +115,7 @@ export default {
       assert.equal(await prompt(), '看@斗笠客');
       for (let step = 0; step < 3; step++) await withControl('y');
       assert.equal(await prompt(), '看着走');
-      tell('the caret steps over a reference, Backspace takes it whole, undo and redo go back and forth between all steps');
+      tell('the caret steps over a reference, Backspace deletes it as a whole, and undo and redo go through all steps');
 
       await write('甲@斗笠客 乙\n丙@红灯笼 丁');
       await command('selectAll');
@@ -130,7 +130,7 @@ export default {
       await compose('wan', '完');
       assert.equal(await prompt(), '甲@斗笠客 乙\n丙@红灯笼 丁\n\n完');
       assert.deepEqual(await tags(), ['@斗笠客', '@红灯笼']);
-      tell('cut, undone, cut and pasted: the references came along');
+      tell('the references were kept through cut, undo and paste');
 
       await write('甲@斗笠客 乙丙丁');
       await drag('.ref-tag', '丁');

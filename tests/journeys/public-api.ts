@@ -23,7 +23,7 @@ const REQUEST = {
 };
 
 export default {
-  title: "The API's documentation, its description, and its example client, which pays once although it is killed",
+  title: "The API's documentation and description are right, and its example client pays once although it is killed",
   async run({ start, tell }) {
     const node22 = execFileSync(process.execPath, [join(import.meta.dirname, '../../scripts/node-22.mjs')], { encoding: 'utf8' })
       .trim()
@@ -151,6 +151,6 @@ export default {
     await fill(editor, '#apiEndpoint', 'https://other.example/v1');
     await press(editor, '#apiSave');
     await says(editor, '#apiFeedback', '请填写对应的 API Key');
-    tell("the editor of one's own services listed, saved and announced; another address needed its key again");
+    tell("the editor for the user's own services listed models, saved one and announced it; a new address needed a new key");
   },
 } satisfies Journey;

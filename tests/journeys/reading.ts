@@ -14,7 +14,7 @@ interface Page {
 }
 
 export default {
-  title: 'An account is registered only after five seconds of visible reading',
+  title: 'An account can be registered only after the disclaimer was visible for five seconds',
   async run({ tell }) {
     const { page, close } = await showPage({ code: CODE });
     const ask = () =>
@@ -41,7 +41,7 @@ export default {
       await page.keyboard.press('Escape');
       await answered();
       assert.equal(await answer(), false);
-      tell('a text that could not be read lets nobody register, and keeps nobody');
+      tell('when the text could not be loaded, nobody could register, but the dialog could be closed');
 
       broken = false;
       await hide(true);
@@ -65,7 +65,7 @@ export default {
       await page.keyboard.press('Enter');
       await answered();
       assert.equal(await answer(), true);
-      tell('only time in view counted');
+      tell('only the time in which the text was visible counted');
 
       await ask();
       await answered();

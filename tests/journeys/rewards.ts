@@ -101,18 +101,18 @@ export default {
       assert.ok((await register(form, 'installed')).installationInvitation);
       const pending = () => app.page.evaluate(() => window.DaveduInvitation?.read());
       await app.until(async () => (await pending()) === '');
-      // A signed-in page would clear it at once, so the notice tells more than what is pending.
+      // Listen for the event: a signed-in page would clear a pending invitation at once, so reading it alone proves little.
       await app.page.evaluate(() => window.DaveduInvitation?.onLink(adopted => Object.assign(window, { adopted })));
       await app.startAgain();
       assert.equal(await pending(), '');
       assert.equal(await app.page.evaluate(() => 'adopted' in window), false);
-      tell("the invitation page's file opened the registration, bound the new account and was not adopted again");
+      tell("the invitation page's file opened the registration, bound the new account and was not used again");
 
       form = await signedOut();
       await press(form, '#authRegisterTab');
       await readDisclaimer(form);
       assert.equal((await register(form, 'linked', { Referral: link })).installationInvitation, undefined);
-      tell('a pasted link bound another one');
+      tell('a pasted link bound another new account');
     } finally {
       rmSync(folder, { recursive: true, force: true });
     }

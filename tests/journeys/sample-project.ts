@@ -8,7 +8,7 @@ import { filesBelow } from '../kills/index.ts';
 const PROJECT = 'demo-starlight';
 
 export default {
-  title: 'The sample project fills every page of its account once, and what is deleted of it stays away',
+  title: 'The sample project fills every page of its account once, and what the user deletes does not come back',
   async run({ start, tell }) {
     const app = await start({ as: 'demo', cloud: { sampleWorks: true } });
     await app.until(() => app.page.evaluate(() => Boolean(localStorage.getItem('davedu-sample-records:demo'))));
@@ -26,8 +26,8 @@ export default {
     );
     await shows('/chat.html', '.mine', 3);
     await shows('/image.html', '[data-image-id] img', 9);
-    // Its library (9 pictures, 3 texts, 3 Skills) lies on this computer. The gallery's 9 pictures and the conversation's one land
-    // there by themselves.
+    // The sample library (9 pictures, 3 texts, 3 Skills) is on this computer. The 9 pictures of the gallery and the one of the
+    // conversation are added to it automatically.
     await app.until(async () => {
       const { body } = await app.request('GET', '/api/desktop-storage/status');
       return body.count === 25;
@@ -42,7 +42,7 @@ export default {
     await canvas.click('[aria-label^="删除画布"]');
     await canvas.click('#siteConfirmDialog .btn.danger');
     await app.until(async () => (await storedBoards(canvas)).length === 0);
-    // The film that is cut here is the customer's own.
+    // The sample project has no clips for the editing page: users edit their own films there.
     assert.equal((await editing.$$('#autoEditList .clip')).length, 0);
     await app.quit();
     await app.start();

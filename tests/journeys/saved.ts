@@ -1,4 +1,4 @@
-// What is paid for lands by itself on the user's own disk, and stays what it is whatever the line does.
+// Paid videos are saved on the user's own disk without a click, and to the last byte even when the connection breaks.
 import assert from 'node:assert/strict';
 import { createHash, randomUUID } from 'node:crypto';
 import { readdirSync, readFileSync } from 'node:fs';
@@ -25,7 +25,7 @@ export default {
       return reply.body.task_id;
     };
     const saved = () => readdirSync(videos).filter(name => !name.startsWith('.'));
-    /** What the cloud holds, past everything on this computer. */
+    /** The hash of the cloud's own file, read directly and not through the program. */
     const original = async (task: string) => {
       const found = app.cloud.inside.deliveries.find(task);
       assert(found);
@@ -65,11 +65,11 @@ export default {
     const rest = reads(cut).at(-1)?.headers ?? {};
     assert.match(rest['range'] ?? '', /^bytes=[1-9]\d*-$/);
     assert.equal(rest['if-range'], `"${await original(cut)}"`);
-    tell(`a line that broke was taken up again: ${rest['range']}`);
+    tell(`a download that broke off was resumed: ${rest['range']}`);
     await saidSaved(3);
     tell('nobody touched the page, and the card of that video says that it is saved');
 
-    // Also the cloud's answer to the second way of asking.
+    // Every attempt gets a web page instead of the video.
     const garbled = app.cloud.arm('not-json', { times: 1000, match: content });
     const lost = await order('14');
     await app.until(async () => (await results()).some(result => result.taskId === lost && result.state === 'error'));
@@ -94,6 +94,6 @@ export default {
     assert(savedFiles.length === 4 && savedFiles.every(name => name.startsWith('demo-')), savedFiles.join());
     await app.signIn('demo');
     await arrived(mine, '15.mp4');
-    tell('signed out in the middle of a save: nothing landed for the next account, and the video when its owner was back');
+    tell('after signing out during a save, the next account got nothing, and the video was saved when its owner was back');
   },
 } satisfies Journey;

@@ -65,7 +65,7 @@ async function generate(page: Frame): Promise<void> {
 
 const states = (page: Frame) => page.$$eval('.asset', cards => cards.map(card => card.getAttribute('data-image-state')));
 
-/** Presses at once, and again when an order that never arrived has been given up. */
+/** Presses the button at once, and again after an order that never arrived has been given up. */
 async function finish({ app, until }: Kills, page: Frame, project: string): Promise<void> {
   const settled = async () => (await states(page)).every(state => state === 'done' || state === 'failed');
   for (let presses = 0; presses < 2; presses++) {
@@ -92,7 +92,7 @@ export default {
     let project = 'reloaded';
     let page = await furnish(app, project);
 
-    // The cloud has taken every order, and the page that sent them never hears of it.
+    // The cloud takes every order, but the page gets no reply.
     const unanswered = app.cloud.arm('drop-after', { match: CREATE, times: CAST.length });
     await generate(page);
     await app.until(() => unanswered.used === CAST.length);

@@ -35,7 +35,7 @@ const SECOND = [
   '第1场 灯市长街 夜 外\n△ 陆无声受伤，靠在墙边。\n陆无声：快走，水门要关了。\n',
   '△ 裴少卿横刀拦住沈青梧。\n裴少卿：十年了，你还是走这条街。\n沈青梧：让开。\n',
 ];
-/** A name in quoted speech binds nothing, and a scene holds for all shots under its heading. */
+/** What each shot must get. A name in quoted speech adds nothing, and a scene counts for all shots under its heading. */
 const BOUND = [
   ['沈青梧', '沈青梧音色', '临江客栈', '灯笼'],
   ['陆无声', '临江客栈'],
@@ -43,7 +43,7 @@ const BOUND = [
   ['沈青梧', '沈青梧音色', '裴少卿', '灯市长街'],
 ];
 
-/** The user has worked on each shot's text. */
+/** An episode whose shots have texts that the user has edited. */
 function described(texts: string[]): Partial<StudioEpisode> {
   const episode = handSplit(texts);
   return { ...episode, shots: episode.shots?.map(shot => ({ ...shot, edited: true })) };
@@ -65,7 +65,7 @@ async function catalog(page: Frame): Promise<Record<string, StudioAsset>> {
   );
 }
 
-/** Extracts one kind of the episode on show, and waits for its review. */
+/** Extracts one kind of assets from the chosen episode, and waits for its review. */
 async function extract(page: Frame, kind: string): Promise<void> {
   await press(page, '#studioFilters button', kind);
   await press(page, '#studioRun', `提取本集${kind}`);

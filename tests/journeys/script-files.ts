@@ -1,4 +1,4 @@
-// Files of other programs come into the script workbench, and a text that is being typed survives what may befall the page.
+// Imports files of other programs into the script workbench, and checks that typed text is never lost.
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -133,7 +133,7 @@ async function prompts(app: App, page: Frame): Promise<void> {
 }
 
 export default {
-  title: 'The script workbench reads DOCX, PDF, ZIP and RAR, refuses broken ones, and loses no keystroke',
+  title: 'The script workbench reads DOCX, PDF, ZIP and RAR, refuses broken files, and loses no typed text',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const page = await openScript(app, PROJECT, '渡口');
@@ -181,7 +181,7 @@ export default {
     await saved(page);
     const { script: edited = '' } = (await storedDraft(page, PROJECT)).episodes[2] ?? {};
     assert.deepEqual([edited.length, edited.replace('A', '')], [long.length + 1, long]);
-    tell('typing was saved with the rest of the draft unchanged, and took nothing from the unshown end of a long text');
+    tell('typed text was saved; the rest of the draft and the hidden end of a long text stayed unchanged');
 
     // "天色將晚" in Big5.
     await chooseFile(

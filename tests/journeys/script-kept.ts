@@ -1,4 +1,4 @@
-// A script lies in the project's folder too, where the user finds it without the program, and the project's conversations know it.
+// A script is also saved in the project's folder, where the user finds it without the program. The project's chats send it along.
 import assert from 'node:assert/strict';
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -14,8 +14,7 @@ const NOTES = '\uFEFF我的批注：第二场太短。\r\n';
 const scriptOf = (...episodes: string[]) => episodes.map((text, index) => `# 第 ${index + 1} 集\n\n${text}`).join('\n\n---\n\n');
 
 export default {
-  title:
-    'A script lies in its project’s folder, where nothing of the user’s is overwritten, and the project’s conversation knows it',
+  title: 'A script is saved in its project’s folder, the user’s own text there is kept, and the project’s chat uses the script',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const made = await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
@@ -41,14 +40,14 @@ export default {
     await enter(page, '#novelSource', SECOND);
     await holds({ '剧本.txt': scriptOf(FIRST, SECOND) });
     assert.equal(await scriptAsked('灯卖不卖？'), scriptOf(FIRST, SECOND));
-    tell('two episodes lay in 剧本.txt, and a conversation sent them with its question');
+    tell('two episodes were saved in 剧本.txt, and a conversation sent them with its question');
 
     writeFileSync(join(folder, '剧本.txt'), NOTES);
     page = await openScript(app, 'inn');
     await enter(page, '#novelSource', `${SECOND}\n△ 船靠岸。`);
     await holds({ '剧本 (1).txt': NOTES, '剧本.txt': scriptOf(FIRST, `${SECOND}\n△ 船靠岸。`) });
     assert.match(await scriptAsked('船呢？'), /△ 船靠岸。$/);
-    tell('what the user had written into that file lay beside the next version');
+    tell('text that the user had written into that file was kept beside the next version');
 
     await enter(page, '#novelSource', SECOND);
     await saved(page);
@@ -56,7 +55,7 @@ export default {
     await app.start();
     page = await openScript(app, 'inn');
     await holds({ '剧本 (1).txt': NOTES, '剧本.txt': scriptOf(FIRST, SECOND) });
-    tell('an edit just before the program was closed came into the file at the next opening');
+    tell('an edit just before the program was closed was written to the file when the script was opened again');
 
     await press(page, '#novelClear');
     await press(page, '#siteConfirmDialog button', '清空项目剧本');
@@ -67,6 +66,6 @@ export default {
     const before = recordsWritten();
     await ask(await app.frame('chat'), '那就重新写？');
     assert.equal(recordsWritten(), before, 'a question writes no project records');
-    tell('a cleared script went with no further question, and its file stayed');
+    tell('a cleared script was not sent with further questions, and its file stayed');
   },
 } satisfies Journey;

@@ -1,4 +1,4 @@
-// Storyboards made and mended without a model.
+// Makes and repairs storyboards by hand, without an AI model.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import type { StudioEpisode } from '../../app/ui/script/core/types.ts';
@@ -21,7 +21,7 @@ function looseSegment(): Partial<StudioEpisode> {
 
 const typedText = (page: Frame) => page.$eval('#studioManualText', area => (area as HTMLTextAreaElement).value);
 
-/** Every way out of the dialog, and every way to another episode, asks about the text that was typed; here the user keeps it. */
+/** Checks that every way to close the dialog or to change the episode asks before typed text is discarded. */
 async function keepTyped(app: App, page: Frame): Promise<void> {
   const asked = async (leave: () => Promise<unknown>, answer: string) => {
     await leave();
@@ -115,9 +115,9 @@ export default {
     await page.waitForSelector('#studioIntake', { hidden: true });
     assert.equal(await page.$('#studioCutAgain'), null);
     assert.match((await stored(2))?.shots?.at(-1)?.text ?? '', /改>$/);
-    tell('after a change of the script the orange button cut the shots anew');
+    tell('after a change of the script, the orange button divided it into shots again');
 
     await keepTyped(app, page);
-    tell('typed text was asked about at every way out, and was still there after the studio had closed the dialog');
+    tell('typed text was never discarded without a question, and was still there when the dialog was opened again');
   },
 } satisfies Journey;

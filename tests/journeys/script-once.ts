@@ -1,5 +1,5 @@
-// Every piece of an adaptation, an extraction, a split and a round of descriptions is paid once and ends up in the draft, wherever
-// the program is killed or the line is cut. The only thing that the user ever has to do is to send on a request that never arrived.
+// Every piece of an adaptation, an extraction, a split and a round of descriptions is paid once and ends up in the draft,
+// wherever the program is killed or the connection breaks. The user only has to send those requests again that never arrived.
 import assert from 'node:assert/strict';
 import { randomInt } from 'node:crypto';
 import type { Frame } from 'puppeteer-core';
@@ -19,7 +19,7 @@ const RESUBMIT = '沿用原编号提交';
 
 const STORY = NOVEL.split('\n').filter(line => !line.startsWith('第'));
 const night = (number: number) => STORY.map(line => `第${number}夜，${line}\n`).join('');
-/** Two requests long, and no two pieces alike. */
+/** Long enough for two requests, and without repetitions. */
 const SCRIPT = Array.from({ length: 7 }, (_, index) => night(index + 1)).join('');
 
 interface Work {
@@ -70,7 +70,7 @@ const DESCRIPTIONS: Work = {
   button: '#studioDescribe',
   finished: ({ shots = [] }) => (shots.every(shot => shot.generatedInstructions) ? shots.map(shot => shot.text) : undefined),
 };
-/** They go one way, so they take turns at the moments. */
+/** These works store and send their requests in the same way. So they share the moments: each round runs one of them. */
 const ALIKE = [ADAPTATION, EXTRACTION, SPLIT];
 
 const NEW_REQUEST: StoreMatch = { database: databases.novelDrafts, holds: row => JSON.stringify(row).includes('"request":') };
@@ -138,7 +138,7 @@ async function finish(kills: Kills, round: Round): Promise<number> {
   // One shot's button sends that shot only; the others wait for the main button.
   const restsAfterStop = async () => work === DESCRIPTIONS && clicks > 0 && (await page.$(`${work.button}:enabled`));
   while (!(await finished())) {
-    // Descriptions run side by side, and the next one's news replaces this text at once.
+    // Remember that the text was there. Descriptions run side by side, and the next one's message replaces it at once.
     let missing = false;
     await kills.until(async () => (missing = await isMissing(page)) || (await restsAfterStop()) || finished());
     if (missing) {
@@ -161,7 +161,7 @@ async function finish(kills: Kills, round: Round): Promise<number> {
 }
 
 export default {
-  title: 'Killed or cut off during adaptation, extraction or split, every piece is paid once and kept',
+  title: 'Every piece of an adaptation, extraction or split is paid once and kept, although the program is killed or cut off',
   async run(traveller) {
     const kills = await startKills(traveller, { as: 'demo' });
     const { app } = kills;
@@ -181,7 +181,7 @@ export default {
         round.page = await openScript(app, round.project);
       },
       async check({ moment }) {
-        // An adaptation of which nothing was stored has not begun.
+        // Nothing of this adaptation was stored, so it has not begun. Start it again.
         if (round.work === ADAPTATION && moment === 'the request is being stored') {
           assert.deepEqual(postsOf(app, round.project), [], 'a request left before it was stored');
           await round.work.approach(round.page);
@@ -201,7 +201,7 @@ export default {
       const armed = app.cloud.arm(cut, { match: { header: STREAMED }, at: randomInt(1, 300) });
       await press(round.page, round.work.button);
       await kills.until(() => armed.used > 0);
-      // The line stays down for some rounds of re-reading.
+      // Keep the connection broken while the page tries a few times to read the answer.
       app.unreachable = true;
       const back = kills.now() + randomInt(5_000, 15_000);
       await kills.until(() => kills.now() > back);
@@ -209,6 +209,6 @@ export default {
       clicks += await finish(kills, round);
     }
     const paid = app.cloud.inside.studio.requests.records.size;
-    traveller.tell(`${cuts} cut lines; ${paid} requests, each paid once; ${clicks} never arrived and were sent on by a click`);
+    traveller.tell(`${cuts} broken connections; ${paid} requests, each paid once; ${clicks} never arrived and needed a click`);
   },
 } satisfies Journey;

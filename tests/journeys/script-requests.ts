@@ -1,5 +1,5 @@
-// What becomes of a paid adaptation that is stopped, refused or overtaken by the end of the session, of older drafts' requests, and
-// of what was under way when a version was kept.
+// Paid requests of the script workbench must not be lost or paid for twice: after a stop, a refusal or the end of the session, in
+// older drafts, and in restored versions.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import { recordKeys } from '../../app/rules/databases.ts';
@@ -36,7 +36,7 @@ async function startSlowly(app: App, page: Frame): Promise<void> {
   await app.until(() => adaptations(app).length > before);
 }
 
-/** Brings back the version that was kept last, with its requests. */
+/** Restores the version that was saved last, with its requests. */
 async function restoreLatest(page: Frame): Promise<void> {
   await press(page, '#novelDrafts', '草稿管理');
   await press(page, '#novelBackups button', '恢复此版本');
@@ -45,7 +45,7 @@ async function restoreLatest(page: Frame): Promise<void> {
   await shows(page, '#novelSaved', '草稿已保存到本机');
 }
 
-/** Emptying keeps a version because of the request that is still without an answer. */
+/** Empties the project and restores it. Emptying saves a version first, because one request is still without an answer. */
 async function emptyAndRestore(page: Frame): Promise<void> {
   const before = await storedDraft(page, PROJECT);
   await press(page, '#studioIntake button[aria-label="关闭"]');
@@ -57,7 +57,7 @@ async function emptyAndRestore(page: Frame): Promise<void> {
   await press(page, '#studioEditSource');
 }
 
-/** A draft as the page's first version kept it, with an adaptation whose answer it never took. */
+/** Stores a draft as the page's first version did, with an adaptation whose answer was never read, and opens it. */
 async function olderDraft(app: App): Promise<void> {
   const ask = { action: 'adapt', text: NOVEL, instructions: '改编', episodeNumber: 1, episodeCount: 1, targetSeconds: 120 };
   const context = { previousSummary: '', storyBible: '', globalPlan: '' };
@@ -96,7 +96,7 @@ async function olderDraft(app: App): Promise<void> {
   assert.deepEqual((await storedDraft(page, 'older')).episodes[0]?.pending, pending);
 }
 
-/** The user's own storyboard is split by the model while the characters are being extracted, and brought back afterwards. */
+/** Lets the model replace the user's own storyboard while characters are being extracted, and restores it afterwards. */
 async function splitAnewAndRestore(app: App): Promise<void> {
   const own = handSplit(Array.from({ length: 7 }, (_, night) => `第${night + 1}夜\n${NOVEL}\n`));
   for (const shot of own.shots ?? []) Object.assign(shot, { prompt: `我写的${shot.title}`, edited: true });
@@ -134,7 +134,7 @@ async function splitAnewAndRestore(app: App): Promise<void> {
 }
 
 export default {
-  title: 'An adaptation is asked for once, whether it is stopped, refused or left behind',
+  title: 'An adaptation is paid for once, even if it is stopped or the page is left',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     let page = await openScript(app, PROJECT, '长安夜行录');
@@ -160,7 +160,7 @@ export default {
     assert.notEqual(refused?.requestId, stopped?.requestId);
     assert.deepEqual(more, []);
     tell(
-      'a refused request made way for a new one; that was stopped, came back after the project was emptied, and was only read',
+      'a refused request was replaced; the new one was stopped, restored with its project, and answered without a second payment',
     );
 
     await press(page, '.episodes li:nth-child(2) .episode');
@@ -171,15 +171,13 @@ export default {
     page = await openScript(app, PROJECT);
     await shows(page, '.episodes li:nth-child(2)', '待审阅剧本');
     assert.equal(adaptations(app).length, 3);
-    tell('a busy page did not hold the end of the session up, and took its answer at the next opening');
+    tell('a busy page did not delay the end of the session, and got its answer when it was opened again');
 
     await app.reload();
     await olderDraft(app);
-    tell('a draft of the first version opened, its request was read back, and its restore point brought it back as it was');
+    tell('a draft of the first version was opened, its answer was fetched, and the draft could be restored as it was');
 
     await splitAnewAndRestore(app);
-    tell(
-      'the user’s own storyboard came back after the model had replaced it, and what had been under way then was not paid again',
-    );
+    tell('the user’s own storyboard was restored after the model had replaced it, and no unfinished request was paid for again');
   },
 } satisfies Journey;

@@ -64,7 +64,7 @@ async function toStoryboard(page: Frame): Promise<void> {
   await page.waitForSelector('#studioCards .shot');
 }
 
-/** A ZIP as macOS packs it, with a file of its own beside each. */
+/** Chooses a prompt from a ZIP as macOS packs it, with a companion file for each real one. */
 async function choosePrompt(app: App, page: Frame): Promise<void> {
   const companion = Uint8Array.of(0, 5, 22, 7);
   const files = { '改编/规则.txt': '多写动作。', '__MACOSX/改编/._规则.txt': companion, '__MACOSX/._改编.zip': companion };
@@ -75,7 +75,7 @@ async function choosePrompt(app: App, page: Frame): Promise<void> {
 
 async function divideLongChapter(app: App, page: Frame): Promise<void> {
   await confirmParts(page);
-  // A failed adaptation of what stood there before is nothing that dividing could lose.
+  // A failed adaptation of the earlier text must not keep the user from dividing the new one.
   await enter(page, '#novelSource', FIRST);
   app.cloud.arm('studio.code', { code: 'upstream_rejected' });
   await press(page, '#adaptationRun', '生成本集剧本');
@@ -133,7 +133,7 @@ async function backUpAndRestore(app: App, page: Frame): Promise<string> {
 }
 
 export default {
-  title: 'Untidy texts come in whole and become storyboards, and the draft comes back from its own file',
+  title: 'Untidy texts are imported completely and become storyboards, and the draft is restored from its backup file',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const page = await openScript(app, PROJECT, '渡口');
@@ -154,7 +154,7 @@ export default {
     await toStoryboard(page);
     const adapted = app.cloud.log.find({ method: 'POST' }).map(entry => entry.body as Record<string, string>);
     assert.equal(adapted.find(body => body?.action === 'adapt')?.instructions, '多写动作。');
-    tell('a Word file with a text box became a storyboard, by a prompt from a ZIP that macOS had packed');
+    tell('a Word file with a text box became a storyboard, with a prompt from a ZIP that macOS had packed');
 
     await press(page, '#studioScript');
     await importText(page, homeFile(app, '长路.txt', LONG));

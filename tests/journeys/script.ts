@@ -1,4 +1,4 @@
-// From a novel file to storyboards, by every road that the workbench offers, and nothing of it lost afterwards.
+// Turns a novel into storyboards in every way that the workbench offers. Nothing may be lost in a power cut.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import type { StudioEpisode } from '../../app/ui/script/core/types.ts';
@@ -31,7 +31,7 @@ const SCREENPLAY = [
 
 const dense = (text: string) => text.replace(/\s/g, '');
 
-/** No encoder here writes GB18030, so its two-byte table is read off the decoder. */
+/** There is only a decoder for GB18030, so the table for encoding is built with it. */
 function gb18030(text: string): Uint8Array {
   const decoder = new TextDecoder('gb18030');
   const codes = new Map<string, number[]>();
@@ -64,7 +64,7 @@ async function adapt(page: Frame): Promise<void> {
   await confirmScreenplay(page);
 }
 
-/** The studio says so in a notice when the user is elsewhere; here the dialog is open, and shows the shots itself. */
+/** The open dialog shows the finished shots itself, so there is no notice to wait for. */
 async function splitByModel(page: Frame): Promise<void> {
   await press(page, '#studioSourceAiRun', '生成本集分镜');
   await press(page, '#intakeFinish', '完成，查看本集分镜');
@@ -90,9 +90,9 @@ async function addScreenplay(page: Frame): Promise<void> {
   await press(page, '#studioConfirmEpisodes');
 }
 
-/** The embedded video page must stay where it is, whatever link is pressed in it. */
+/** Hands the storyboard over. A click on a link in the embedded video page must not replace that page. */
 async function handOver(app: App, page: Frame): Promise<void> {
-  // It is dark at first, whatever the theme, and not to be seen until it is ready.
+  // The embedded page is dark at first in every theme, so it is hidden until it is ready.
   await Promise.all([page.waitForSelector('#studioBatchWorkspace iframe[style*="hidden"]'), press(page, '#studioBatch')]);
   await press(page, '#studioBatchImport');
   await shows(page, '#studioBatchStatus', '已在当前项目工作台接收分镜与资产');
@@ -109,7 +109,7 @@ async function handOver(app: App, page: Frame): Promise<void> {
 }
 
 export default {
-  title: 'A novel becomes episodes, screenplays and shots, which outlast a restart',
+  title: 'A novel becomes episodes, screenplays and shots, which are still there after a restart',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     let page = await openScript(app, PROJECT, '长安夜行录');
@@ -134,7 +134,7 @@ export default {
     const second = await episodeAt(page, 1);
     assert.equal(second.shots?.map(shot => shot.text).join(''), second.script);
     assert.deepEqual([paidPosts(app, 'adapt').length, paidPosts(app, 'split').length], [2, 1]);
-    tell(`the second into ${second.shots?.length} by hand, without a request`);
+    tell(`the second was split into ${second.shots?.length} shots by hand, without a request`);
 
     await addScreenplay(page);
     app.cloud.arm('studio.cut-output');
@@ -151,7 +151,7 @@ export default {
     assert.equal(dense(kept.map(shot => shot.text).join('') + rest), dense(SCREENPLAY));
     assert.deepEqual(fourth.shots?.slice(0, kept.length), kept);
     tell(
-      `a finished screenplay went straight to ${assertCovered(fourth)} shots; ${kept.length} of a cut-off answer were kept, and only the rest asked for`,
+      `a finished screenplay became ${assertCovered(fourth)} shots: ${kept.length} from a cut-off answer, the rest from another`,
     );
 
     await press(page, '.shot button', '编辑提示词');
@@ -170,7 +170,7 @@ export default {
     tell('after a power cut everything was there, the edited shot too');
 
     await handOver(app, page);
-    tell('the storyboard went to the batch runner, whose page outlasted a link and a change of step');
+    tell('the storyboard went to the batch runner, whose page stayed open after a click on a link and a change of step');
 
     await press(page, '.episodes li:nth-child(4) .episode');
     await press(page, '#studioEditSource');
@@ -181,6 +181,6 @@ export default {
     await press(page, '#studioBatch:not(.primary)');
     await press(page, '#studioBatchImport');
     await shows(page, '#studioBatchStatus', '的分镜尚未完成或已变化，请在“导入网文/剧本”中点击“生成本集分镜”');
-    tell('once the script had changed, every way led to new shots, not to the old storyboard');
+    tell('after a change of the script, the old storyboard could not be handed over, and the page asked for new shots');
   },
 } satisfies Journey;

@@ -1,4 +1,4 @@
-// What surrounds the work: announcements, the way to customer service, and the models side by side.
+// Announcements, customer service, the gallery of models, and the API view.
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { client } from '../../cloud/test-client.ts';
@@ -32,7 +32,7 @@ export default {
     page = await openProject(app);
     await says(page, '#announcementDialogTitle', '新模型上线');
     assert.equal(await page.$('#announcementDialog[open], #announcementUnread:not([hidden])'), null);
-    tell('the announcement came again until it was put off; a new one came all the same, and not again once it was read');
+    tell('the announcement opened again until it was muted; a new one opened anyway, and not again after it was read');
 
     await page.click('#customerServiceBtn');
     await page.waitForSelector('.contact .code', { visible: true });
@@ -55,6 +55,6 @@ export default {
     await page.evaluate(() => window.dispatchEvent(new Event('focus')));
     await page.waitForSelector('#studioServicesView [data-api-access-entry][hidden]');
     await page.waitForSelector('#studioServicesView', { visible: true });
-    tell('when its API access was withdrawn, the account was led out of the API view');
+    tell('when the account lost its API access, the page left the API view');
   },
 } satisfies Journey;

@@ -1,4 +1,4 @@
-// The account changes while every page is open and a video, a picture and a reply are on their way.
+// The account changes while every page is open and a video, a picture and a reply are still being made.
 import assert from 'node:assert/strict';
 import { routes } from '../../app/rules/routes.ts';
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
@@ -12,10 +12,10 @@ import { filesBelow } from '../kills/index.ts';
 import { press } from '../script-steps.ts';
 
 const VIDEO = { method: 'POST', path: '/api/derodo/v1/videos' };
-/** Stands in everything that the first account makes, writes and names. */
+/** Part of every text and name that the first account enters. */
 const SECRET = '青峡密卷';
 const PROJECT = { id: 'secret-project', name: SECRET };
-/** The rewards open as a dialog over all others, and the console is for operators. */
+/** Without the rewards, which open as a dialog over all pages, and the console, which is for operators. */
 const PAGES = [
   'image',
   'chat',
@@ -36,7 +36,7 @@ async function openEveryPage(app: App, project: string): Promise<void> {
   }
 }
 
-/** Whatever stands on any page, in fields and in the addresses of pictures too. */
+/** All text of all pages, including fields and the addresses of pictures. */
 async function allText(app: App): Promise<string> {
   const read = () => {
     const fields = [...document.querySelectorAll<HTMLInputElement>('input, textarea, select')].map(({ value }) => value);
@@ -92,7 +92,7 @@ export default {
     await steps.type('studio', 'Tab', SAMPLE_PASSWORD, 'Enter');
     await (await app.frame('video')).waitForSelector('#configModal:not([open])');
 
-    // Meanwhile everything gets finished.
+    // Let the cloud finish everything that the first account ordered.
     app.cloud.clock.advance(600_000);
     await app.request('POST', '/api/library/projects', { id: 'own-project', name: '工作室的项目' });
     await openEveryPage(app, 'own-project');
@@ -105,13 +105,13 @@ export default {
     );
     const media = () => filesBelow(app.library).filter(file => /\.(?:mp4|png|jpe?g|webp)$/.test(file));
     assert.deepEqual(media(), []);
-    tell('after signing out nothing of them was on the screen, in a request or in a folder of the next account');
+    tell('after signing out, nothing of the first account was on the screen, in a request or in a folder of the next account');
 
     await app.signIn('demo');
     await openEveryPage(app, PROJECT.id);
     await app.until(() => media().filter(file => file.includes(SECRET)).length === 2);
     assert.deepEqual([log.find(VIDEO).length, log.find(CREATE).length, media().length], [1, 1, 2]);
     assert.equal(new Set(sentTurns(app).map(({ body }) => body.requestId)).size, 1);
-    tell('back in the first account, the video and the picture came into their own project, and nothing was ordered twice');
+    tell('back in the first account, the video and the picture were saved in their own project, and nothing was ordered twice');
   },
 } satisfies Journey;

@@ -1,4 +1,4 @@
-// A project on an office share that takes 20 seconds for every answer: nobody who works on another project notices.
+// One project is on an office share that takes 20 seconds for every answer. Those who work on other projects must not notice it.
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
@@ -31,7 +31,7 @@ async function atOnce(what: string, work: () => Promise<unknown>): Promise<numbe
 }
 
 export default {
-  title: 'A share that answers after 20 seconds holds up its own project alone',
+  title: 'A share that answers after 20 seconds delays only its own project',
   async run({ start, tell }) {
     const sign = join(tmpdir(), `davedu-share-${randomUUID()}`);
     const preload = [join(import.meta.dirname, '../faulty-disk.mjs')];
@@ -75,7 +75,7 @@ export default {
       app.cloud.clock.advance(600_000);
       await app.until(() => videosIn(river).length === 1);
       tell(
-        `list, another project, a new one, all works and its videos came in ${times.join(', ')} ms, and a video of another project was saved`,
+        `list, another project, a new one, all works and videos took ${times.join(', ')} ms; another project’s video was saved`,
       );
 
       assert.deepEqual([(await sharedOpens).status, (await change).status], [200, 503]);

@@ -88,7 +88,7 @@ export default {
     }
     assert.equal((await app.request('GET', '/api/desktop-local/results')).body.assets.length, 1);
     assert.equal(await host.$(`${CENTER} form`), null);
-    tell('five bad archives were each refused in its own words, and left nothing');
+    tell('five bad archives were each refused with its own message, and nothing was imported');
 
     await choose(file('guide.md', '---\nname: 运镜助手\n---\n镜头缓缓推近。'));
     await save();
@@ -109,7 +109,7 @@ export default {
     await pressNamed(host, CENTER, '保存到个人库');
     await says(host, MESSAGE, '这份内容已在别处更新，再次保存会覆盖它。');
     await save();
-    tell('a Skill that was changed elsewhere meanwhile was saved by a second press, with what had been typed');
+    tell('a Skill that had been changed elsewhere was saved by a second press, with the typed text');
     await pressNamed(host, first, '备注');
     await enter(host, `${CENTER} textarea`, '适合古装短片');
     await pressNamed(host, CENTER, '保存备注');
@@ -120,7 +120,7 @@ export default {
     await says(host, MESSAGE, '已删除个人库记录');
     const sent = ['运镜助手', '分镜', '技能包', '技能包', '技能包', 'prune'];
     assert.deepEqual(writes(), sent);
-    tell('after an edit, a note and a deletion the cloud had got only what changed');
+    tell('after an edit, a note and a deletion the cloud had received only what changed');
 
     const downloads = downloadFolder(app);
     await pressNamed(host, first, '下载');
@@ -155,7 +155,7 @@ export default {
     await says(video, '#projectSkillPanel', '已自动同步 2 份');
     await lists(video, '#projectSkillPanel h4', ['技能包', '分镜']);
     assert.deepEqual(writes(), sent);
-    tell('and the Skills in another; opening the library sent nothing more');
+    tell('it shows the Skills in another tab, and opening it sent nothing more to the cloud');
 
     const syncs = () => app.cloud.log.find({ method: 'GET', path: '/api/user/personal-skills' }).length;
     const before = syncs();
@@ -170,7 +170,7 @@ export default {
     await app.until(() => syncs() > before);
     // A page can't be left while it syncs.
     await video.waitForFunction(() => !window.DaveduProjectSkills?.isBusy());
-    tell('a change elsewhere took no form away from under the typing; it was read once the form had closed');
+    tell('a change elsewhere did not close the form while the user was typing; it was read after the form had closed');
 
     const lost = [EDITED, LIST].map(text => createHash('sha256').update(text).digest('hex'));
     for (const path of filesBelow(app.library)) if (lost.includes(basename(path))) rmSync(path);
@@ -190,6 +190,6 @@ export default {
     const { name, prompt, skillPackage } = (await app.request('GET', '/api/desktop-local/results')).body.assets.at(-1);
     assert.deepEqual([name, prompt], ['运镜', EDITED]);
     assert.deepEqual(skillPackage.files, [{ path: 'SKILL.md', data: Buffer.from(EDITED).toString('base64') }]);
-    tell('a Skill that had lost its files was downloaded, and saved anew without them after it had been deleted elsewhere');
+    tell('a Skill with lost files was downloaded; after it was deleted elsewhere, it was saved as a new one without them');
   },
 } satisfies Journey;

@@ -1,4 +1,4 @@
-// What a narrow page must not do to money, addresses and films. The pages run in an ordinary browser, without the desktop.
+// Checks the layout of pages in a small window. The pages run in an ordinary browser, without the desktop program.
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
@@ -9,7 +9,7 @@ import type { Journey } from '../journey.ts';
 import { launchBrowser } from '../shown-page.ts';
 
 export default {
-  title: 'In a small window an amount keeps its decimals together, an address its line, and the films leave no hole',
+  title: 'In a small window, amounts and addresses are not broken over two lines, and the films stay in one row',
   async run({ tell }) {
     const server = await openCloudServer({ pages: join(buildFolder, 'ui'), sampleWorks: true });
     const browser = await launchBrowser();
@@ -24,7 +24,7 @@ export default {
       );
       await tab.goto(server.origin + path);
     };
-    /** Texts whose last piece runs over more than one line. */
+    /** The texts whose last part is broken over several lines. */
     const broken = (selector: string) =>
       page.$$eval(selector, elements =>
         elements
@@ -57,7 +57,7 @@ export default {
       await open('/home', 'demo');
       const tops = await page.$$eval('.story > figure', films => films.map(film => film.getBoundingClientRect().top));
       assert.equal(new Set(tops).size, 1, 'the films stand in more than one row');
-      tell('amounts and addresses stayed whole, a failed reading was not called a running one, and three films stood in a row');
+      tell('amounts and addresses were not broken, a failed reading was not shown as running, and the films stayed in one row');
     } finally {
       await browser.close();
       await server.close();

@@ -11,7 +11,7 @@ import type { Journey, Traveller } from '../journey.ts';
 const PROBE = { method: 'GET', path: '/auth/me' };
 
 export default {
-  title: 'The program starts, keeps its window and its session, and lets go of both',
+  title: 'The program starts, keeps its window and its session through crashes and restarts, and ends in order',
   async run(traveller) {
     const app = await traveller.start({
       env: { LC_ALL: '', LC_CTYPE: '', LANG: 'xx_XX.UTF-8', DBUS_SESSION_BUS_ADDRESS: 'unix:path=/none' },
@@ -48,7 +48,7 @@ async function signsIn(app: App, { tell }: Traveller) {
   tell(`the cloud saw ${entry?.headers['x-client-machine']?.slice(0, 14)}… as a desktop client`);
 }
 
-/** Also where the system's locale isn't installed: then none knows Chinese, whatever its name says. */
+/** Checks a file with a Chinese name when the system's locale isn't installed. The system then uses one without Chinese. */
 async function findsChineseNames(app: App, { tell }: Traveller) {
   const path = join(app.home, '雨夜.txt');
   writeFileSync(path, '灯笼');
@@ -58,7 +58,7 @@ async function findsChineseNames(app: App, { tell }: Traveller) {
   tell('a file with a Chinese name can be read although the system’s locale isn’t installed');
 }
 
-/** Another local program finds the proxy, and is not let in; the session on disk is sealed. */
+/** Another local program must not get through the proxy, and must not be able to read the session on the disk. */
 async function strangersStayOutside(app: App, { tell }: Traveller) {
   const port = proxyPort(app);
   const tryProxy = (header = '') =>
@@ -84,7 +84,7 @@ async function strangersStayOutside(app: App, { tell }: Traveller) {
   assert.ok(session, 'the session is written as soon as somebody has signed in');
   assert.equal(statSync(join(app.userData, session.name)).mode & 0o077, 0);
   assert.doesNotMatch(readFileSync(join(app.userData, session.name), 'utf8'), /cookie|demo|session/i);
-  tell('a stranger is refused by the proxy and disturbs nobody; the stored session is sealed and ours alone');
+  tell('the proxy refused another program and went on working; the stored session is encrypted and only its owner can read it');
 }
 
 /** The browser's processes whose command line holds a text. */
@@ -94,7 +94,7 @@ function browserProcesses(app: App, holds: string): { id: number; line: string }
       const line = /^\d+$/.test(name) ? readFileSync(`/proc/${name}/cmdline`, 'utf8') : '';
       return line.includes(`--user-data-dir=${app.userData}/browser`) && line.includes(holds) ? [{ id: Number(name), line }] : [];
     } catch {
-      return []; // ended meanwhile
+      return []; // the process has ended
     }
   });
 }
@@ -104,10 +104,10 @@ const proxyPort = (app: App) =>
 
 async function secondStart(app: App, { tell }: Traveller) {
   assert.equal(await app.startAgain(), 'second');
-  tell('a second start gave way to the first');
+  tell('a second start ended and left the work to the first');
 }
 
-/** What the caption button does. */
+/** Closes the window as its close button does. */
 const pressClose = (app: App) => app.page.close({ runBeforeUnload: true });
 
 async function asksBeforeClosing(app: App, { tell }: Traveller) {
@@ -125,7 +125,7 @@ async function survivesTheCrash(app: App, { tell }: Traveller) {
   assert.equal(await app.page.evaluate(() => document.body.hasAttribute('data-workspace-host')), true);
   tell('the page crashed and came back by itself');
 
-  // A new network process knows nothing of the way in; it is told again.
+  // A new network process doesn't know the proxy's credential. The program must give it again.
   const [network] = browserProcesses(app, 'network.mojom.NetworkService');
   assert.ok(network);
   process.kill(network.id, 'SIGKILL');
@@ -163,10 +163,10 @@ async function keepsTheSession(app: App, { tell }: Traveller) {
   await app.start();
   assert.equal((await app.request('GET', '/auth/me')).body.authenticated, false);
   assert.equal(app.cloud.log.find(PROBE).at(-1)?.cookie, false);
-  tell('the session outlived a restart; after signing out and a kill at once it was gone');
+  tell('the session was kept through a restart; after signing out and a kill right away it was gone');
 }
 
-/** Its user may take minutes to give the password, and the browser's first page gives up after half a minute. */
+/** The user may take minutes to enter the key ring's password, but the browser's first page gives up after half a minute. */
 async function waitsForTheKeyRing(app: App, { tell }: Traveller) {
   await app.quit();
   const [asked, answered] = [join(app.home, 'asked'), join(app.home, 'answered')];
@@ -181,11 +181,11 @@ async function waitsForTheKeyRing(app: App, { tell }: Traveller) {
   tell('the browser began only when the key ring had answered');
 }
 
-/** The browser gives up its first page after half a minute, or at once when others crowd it out. */
+/** The browser gives up its first page after half a minute, or at once when too many strangers connect to the proxy. */
 async function opensLate(app: App, { tell }: Traveller) {
   await app.quit();
   const settings = join(app.userData, 'connection-mode.json');
-  // Whoever reads it waits until somebody writes.
+  // The program's read of this pipe waits until the test writes to it.
   execFileSync('mkfifo', [settings]);
   const started = app.start();
   await app.reattach();
@@ -215,9 +215,7 @@ async function saysWhyTheCloudIsAway(app: App, { tell }: Traveller) {
   assert.ok(report.includes(reply.body.diagnosticId));
   assert.doesNotMatch(report, /secret-of-the-query|davedu-demo|cookie/i);
   app.unreachable = false;
-  tell(
-    `without the cloud the page got 503 with the number ${reply.body.diagnosticId}; the exported report knows it and no secret`,
-  );
+  tell(`without the cloud the page got 503 with the number ${reply.body.diagnosticId}; the exported report has it and no secret`);
 }
 
 async function refusesWrongOrigins({ start, tell }: Traveller) {
@@ -231,7 +229,7 @@ async function refusesWrongOrigins({ start, tell }: Traveller) {
   tell('three wrong cloud origins: "云端配置必须是 HTTPS origin", and no window');
 }
 
-/** The installed browser under the name of a version that is too old. */
+/** Runs the installed browser, but reports a version that is too old. */
 const OLD_BROWSER = `#!${process.execPath}
 const { createReadStream, createWriteStream } = require('node:fs');
 const stdio = ['ignore', 'ignore', 'ignore', 3, 'pipe'];
@@ -245,7 +243,7 @@ async function refusesOldBrowsers({ start, tell }: Traveller) {
   const folder = mkdtempSync(join(tmpdir(), 'old-browser-'));
   const DAVEDU_BROWSER = join(folder, 'browser');
   writeFileSync(DAVEDU_BROWSER, OLD_BROWSER, { mode: 0o755 });
-  // Another cloud needs another installed page, and so takes the way of a first start.
+  // With another cloud the browser has to install another page, as at a first start.
   for (const DAVEDU_CLOUD_ORIGIN of ['', 'https://another.davedu.example']) {
     const app = await start({ open: false, env: { DAVEDU_BROWSER, DAVEDU_CLOUD_ORIGIN } });
     await app.ended();

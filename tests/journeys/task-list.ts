@@ -1,5 +1,5 @@
-// Living with finished work: the list stands still while nothing happens, a video plays, a prompt is changed and paid for again, and
-// what was cleared stays away.
+// Uses the task list with finished videos. It redraws only what has changed, plays videos, sends a changed prompt again, and
+// doesn't bring cleared tasks back.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
@@ -17,7 +17,7 @@ const cards = (page: Frame) =>
   );
 
 export default {
-  title: 'The task list: still while nothing changes, and a way back to every video and prompt',
+  title: 'The task list redraws only what has changed, plays its videos, and sends changed prompts again',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const { keyboard } = app.page;
@@ -31,7 +31,7 @@ export default {
     const press = async (text: string, within = '#taskList') =>
       (await page.waitForSelector(`${within} ::-p-text(${text})`))?.click();
 
-    // A form of video that many browsers don't know.
+    // A video format that many browsers can't play.
     const clip = join(app.home, '推镜.mp4');
     const form = '-f lavfi -i testsrc2=s=320x180:r=10:d=1 -c:v libx265 -preset ultrafast -pix_fmt yuv420p -tag:v hvc1';
     execFileSync(ffmpeg.path, [...form.split(' '), clip], { stdio: 'ignore' });
@@ -53,7 +53,7 @@ export default {
       );
     await finished(2);
     await page.waitForSelector('#taskList .badge.fail');
-    tell(`three tasks came to their end: ${(await cards(page)).join(', ')}`);
+    tell(`three tasks ended: ${(await cards(page)).join(', ')}`);
 
     const sync = async () => {
       await page.click('#refreshTaskHistoryBtn');
@@ -65,7 +65,7 @@ export default {
     });
     await sync();
     await page.waitForFunction(() => document.querySelectorAll('#taskList button.has-video').length === 2);
-    tell(`the videos came home by themselves: ${(await cards(page)).join(', ')}`);
+    tell(`the videos were saved automatically: ${(await cards(page)).join(', ')}`);
 
     await page.evaluate(() => {
       const list = document.querySelector('#taskList');
@@ -89,7 +89,7 @@ export default {
       );
     await versions(2);
     assert(await seen(({ cards }) => cards.every(card => card.isConnected)));
-    tell('three syncs touched nothing in the list, and a new attempt left every other card in its place');
+    tell('three syncs changed nothing in the list, and a new attempt kept all other cards');
 
     await (await page.waitForSelector('.task-preview-button'))?.click();
     const plays = () =>
@@ -124,7 +124,7 @@ export default {
     await page.click('#selectAllTasksBtn');
     await page.click('#clearSelectedTasksBtn');
     const confirm = await page.waitForSelector('dialog[open] .btn.danger');
-    // Without aiming: the dialog is still arriving.
+    // Click without the mouse, because the dialog is still moving into place.
     await confirm?.evaluate(button => (button as HTMLElement).click());
     await page.waitForSelector('#studioTaskFilterEmpty:not([hidden])');
     await page.click('[data-studio-task-filter="all"]');

@@ -1,4 +1,4 @@
-// Balance moves between a team and its employees exactly once, whatever becomes of replies and sign-ins.
+// Balance moves between a team and its employees exactly once, although replies are lost and sign-ins expire.
 import assert from 'node:assert/strict';
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
 import { addWork } from '../../cloud/video/past-works.ts';
@@ -7,7 +7,7 @@ import type { Journey } from '../journey.ts';
 
 const CREDITS = { method: 'POST', path: /\/credits$/ };
 type Fault = 'drop-before' | 'drop-after' | 'signed-out' | 'reload';
-/** The first rounds play the dangerous orders; later ones draw theirs. */
+/** The faults of each round. The first rounds have these risky sequences; later ones draw theirs at random. */
 const PLANS: Fault[][] = [
   [],
   ['drop-after', 'signed-out', 'reload'],
@@ -74,7 +74,7 @@ export default {
         if (!pending) break;
         button = '#teamPending .btn';
       }
-      // Only a first send that was refused may be given up.
+      // Only an operation whose very first request was refused may be dropped.
       assert.equal(pending, plan[0] !== 'signed-out', `after ${plan}`);
       if (pending) {
         assert.equal(await send(button), false);

@@ -1,4 +1,4 @@
-// One order however often it is confirmed, paid in a window that knows nothing of the program.
+// Confirming a top-up twice makes only one order, which is paid in a window that has no access to the program.
 import assert from 'node:assert/strict';
 import { readdirSync } from 'node:fs';
 import jsQR from 'jsqr';
@@ -68,7 +68,7 @@ export default {
     assert.equal(app.cloud.log.find(ORDERS).length, 2);
     assert.equal(orders().length, 1);
     const { id } = orders()[0]!;
-    tell('with the reply lost and the page reloaded, the second confirmation found the first order');
+    tell('after a lost reply and a reload, the second confirmation found the first order');
 
     const crop = await cashier.waitForSelector('canvas#davedu-cashier-qr', { visible: true });
     const { data, info } = await sharp(await crop!.screenshot())
@@ -109,7 +109,7 @@ export default {
       readdirSync(app.home, { recursive: true }).filter(name => String(name).includes('cashier.txt')),
       [],
     );
-    tell('the cashier stayed on its page, opened and saved nothing, and had cookies of its own only');
+    tell('the cashier stayed on its page, opened and saved nothing, and had only its own cookies');
 
     await cashier.evaluate("setTimeout(() => document.getElementById('simulatePayment').click())");
     await says(video, '#paymentScanTitle', '充值已到账');
@@ -130,6 +130,6 @@ export default {
     await press(video, '.payment-history > summary');
     await says(video, '#paymentOrders', '支付宝 ¥50.00 · 已到账');
     await says(await app.open('billing'), '#billingSources', '实际充值 ¥600.00');
-    tell('two payments closed their windows, raised the balance once each, and stand among the orders and in the sums');
+    tell('two payments closed their windows, raised the balance once each, and are listed in the orders and the totals');
   },
 } satisfies Journey;

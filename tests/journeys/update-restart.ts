@@ -35,7 +35,7 @@ const inField = (field: string) => ({
   read: (page: Frame) => page.$eval(field, element => (element as HTMLInputElement).value ?? element.textContent),
 });
 
-/** The canvas opens with the list of its boards. */
+/** The board with the typed text. Without a board, the canvas opens with the list of boards. */
 let board = '';
 /** Pages that save by themselves what is typed, a little later or when they are asked. */
 const WORK: Record<string, Work> = {
@@ -68,7 +68,7 @@ const OTHERS = [
   '/balance-monitor',
 ];
 
-/** What the user is told; nothing when the program ended instead. */
+/** Asks for the restart and returns the refusal that the user sees, or nothing when the program has ended. */
 const restart = (app: App): Promise<string> =>
   app.page
     .evaluate(() => window.DaveduClientRelease!.appUpdates!('restart').then(String, error => error.message))
@@ -81,7 +81,7 @@ const isUsable = (app: App): Promise<boolean> =>
 const ORDER = { method: 'POST', path: '/api/derodo/v1/videos' };
 
 export default {
-  title: 'A restart for an update costs no work, on any page',
+  title: 'A restart for an update loses no work, on any page',
   async run(traveller) {
     const place = mkdtempSync(join(tmpdir(), 'davedu-restart-'));
     await update(traveller, join(place, '应用 程序'), join(place, 'releases'));
@@ -109,7 +109,7 @@ async function update({ start, tell }: Traveller, installed: string, releases: s
     await app.page.evaluate(() => window.DaveduClientRelease!.appUpdates!('check'));
     await app.until(async () => (await state()).status === 'ready');
   };
-  /** Follows the program through its end and the installation, and opens it again. */
+  /** Waits until the program has ended and the update is installed, and starts the program again. */
   const openNew = async (version: string) => {
     await app.ended();
     await app.until(() => installations(installed).at(-1) === version);
@@ -139,9 +139,7 @@ async function update({ start, tell }: Traveller, installed: string, releases: s
   assert.equal(await restart(app), '');
   await openNew('1.4.0');
   await assertKept();
-  tell(
-    `refused while a dialog was open; then the new version came, and with it all that stood in ${Object.keys(WORK).join(', ')}`,
-  );
+  tell(`the restart was refused while a dialog was open; then the new version had all texts in ${Object.keys(WORK).join(', ')}`);
 
   await publish('1.5.0');
   const host = app.page.mainFrame();
@@ -164,7 +162,7 @@ async function update({ start, tell }: Traveller, installed: string, releases: s
   assert.equal(await restart(app), '还有编辑过的表单。可以返回保存，或选择放弃未保存内容并更新。');
   assert(await isUsable(app));
   assert.equal(await admin.$eval('#announcementContent', field => (field as HTMLTextAreaElement).value), TYPED);
-  tell('refused in three pages’ own words, with everything left as it was');
+  tell('three pages refused the restart, each with its own message, and everything stayed as it was');
 
   const permissions = () => filesBelow(app.userData).filter(file => file.endsWith('.commit'));
   const given = permissions();
@@ -172,7 +170,7 @@ async function update({ start, tell }: Traveller, installed: string, releases: s
   await video.click('.model-trigger');
   await (await video.waitForSelector('.model-picker:popover-open .models button:enabled'))?.click();
   await video.waitForSelector('#generateBtn:enabled');
-  // The program may end before the page hears of it.
+  // The program may end before the page gets the answer.
   app.request('POST', '/api/slow').catch(() => {});
   await press(host, '#desktopTitlebar button', '重启更新');
   await press(host, '#clientNativeUpdateDialog button', '重启更新');
@@ -180,7 +178,7 @@ async function update({ start, tell }: Traveller, installed: string, releases: s
   await press(host, '#clientNativeUpdateDialog button', '放弃未保存内容并更新');
   await press(host, '#clientNativeUpdateDialog button', '确认放弃并更新');
   await app.until(async () => (await app.request('POST', '/api/probe')).status === 409);
-  // Nobody can press it any more, but a page may order by itself.
+  // The user can't press the button any more, but a page may order by itself.
   await video.$eval('#generateBtn', button => (button as HTMLElement).click());
   await shows(video, '#taskList', '正在准备重启更新，请稍后再操作。');
   await video.waitForSelector('#generateBtn[aria-busy="false"]');
@@ -195,5 +193,5 @@ async function update({ start, tell }: Traveller, installed: string, releases: s
   await press(again, '#taskList .task-regenerate');
   await again.waitForSelector('#taskList .task-video button, #taskList .task-preview-button');
   assert.equal(app.cloud.log.find(ORDER).length, 1);
-  tell('without the rest: a running save was waited for; an order made meanwhile was refused, kept, and paid once later');
+  tell('a forced restart waited for a running save; an order sent in that time was refused, kept, and paid once later');
 }

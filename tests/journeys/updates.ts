@@ -8,7 +8,7 @@ import { openScript, press } from '../script-steps.ts';
 const WORDS = '中国水墨，大面积留白，只点一处朱砂';
 
 export default {
-  title: 'New prompts are published, found, installed and taken over into a style',
+  title: 'New prompts are published, found, installed and used in a style',
   async run({ start, tell }) {
     const app = await start({ env: { DAVEDU_DEV: '1', DAVEDU_DEMO: '1' }, cloud: { sampleWorks: true } });
     const { page } = app;
@@ -31,7 +31,7 @@ export default {
     const draft = JSON.parse(readFileSync(join(app.userData, 'client-release-draft.json'), 'utf8'));
     assert.deepEqual(app.cloud.inside.releases.feed().prompts, draft.release);
     assert.equal(await page.$eval('#desktopCheckUpdates', button => button.textContent), '检查更新');
-    tell('published as the draft on disk says, found at once, and installed');
+    tell('the update was published as in the draft on the disk, found at once, and installed');
 
     await press(host, '#clientReleaseCenter .close');
     const script = await openScript(app, 'demo-starlight');
@@ -41,6 +41,6 @@ export default {
     assert.equal(await text?.evaluate(field => field.value), WORDS);
     await press(script, '#studioStyleDetail button', '保存画风');
     await script.waitForFunction(() => document.querySelector('.current-style')?.textContent === '当前画风：水墨');
-    tell('the project draws with the new words');
+    tell('the style of the project has the new prompt');
   },
 } satisfies Journey;

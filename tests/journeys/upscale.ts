@@ -1,4 +1,4 @@
-// A video that the cloud upscales is only ever its finished attempt: on the card, in the player, in the project and as a download.
+// When the cloud upscales a video, the card, the player, the project and downloads use only the latest attempt, once it is ready.
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import * as videos from '../finished-videos.ts';
@@ -7,7 +7,7 @@ import type { Journey } from '../journey.ts';
 const { agree, cloudHash, filesIn, holdsFile, press, says } = videos;
 
 export default {
-  title: 'An upscaled video walks through every state, and only its right attempt is played, saved and downloaded',
+  title: 'An upscaled video goes through every state, and only its latest attempt is played, saved and downloaded',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const { cloud } = app;
@@ -56,7 +56,7 @@ export default {
     assert.equal(await page.$eval('.history-actions', row => row.textContent), '删除');
     await press(page, '#userVideoHistoryModal > .close');
     assert.deepEqual([contentReads(), filesIn(saved)], [[], []]);
-    tell('through five states the card told each one, nothing could be played, and no byte of the video was read');
+    tell('the card showed each of five states; until the end nothing could be played, and no byte of the video was read');
 
     await press(page, `${card} [data-upscale-result]`);
     await press(page, '#upscaleDialog ::-p-text(重试处理)');
@@ -66,7 +66,7 @@ export default {
     assert.equal(filesIn(saved).length, 1);
     assert(holdsFile(saved, delivered));
     await page.waitForSelector('#videoExpiryNotice[hidden]');
-    tell('after a retry the second attempt was saved into the project, and the warning of its expiry went');
+    tell('after a retry the second attempt was saved into the project, and the warning that it would expire disappeared');
 
     // The file on the disk is now an earlier attempt's.
     tasks.change(task, { upscale: { ...job, attempt: 3, status: 'processing' } });

@@ -9,7 +9,7 @@ const DIALOG = '#taskVersionsDialog';
 const version = (position: number) => `${DIALOG} .version:nth-child(${position})`;
 
 export default {
-  title: 'A shot that is drawn three times is one card with three versions',
+  title: 'A video that is made three times is one card with three versions',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const { body } = await app.request('POST', '/api/library/projects', { id: PROJECT, name: '临江客栈' });
@@ -25,7 +25,7 @@ export default {
       await lists(page, '#taskList .task-versions', [`视频版本 ${count}`]);
       await app.until(() => files().length === count);
     }
-    tell(`three attempts stand as one card; their files are ${files().join(', ')}`);
+    tell(`three attempts are shown as one card; their files are ${files().join(', ')}`);
 
     await press(page, '.task-versions');
     await lists(page, `${DIALOG} h3`, ['1', '1-2', '1-3 · 最新']);
@@ -42,7 +42,7 @@ export default {
     await agree(page);
     await lists(page, `${DIALOG} h3`, ['1', '1-2 · 最新']);
     assert.deepEqual(files(), ['1-2.mp4', '1.mp4']);
-    tell('the third was deleted, file and record');
+    tell('the third version was deleted with its file and its record');
 
     const refused = app.cloud.arm('refuse', { times: 100, status: 503, match: { method: 'DELETE', path: '/api/user/tasks' } });
     await pressNamed(page, version(2), '删除');

@@ -21,7 +21,7 @@ export default {
     };
     let other = await enter();
 
-    /** Runs in the other page's frame. A refusal comes back as its fields. */
+    /** Runs a function in the other page's frame. If it fails, returns the fields of its error. */
     const inOtherPage = <Input, Result>(work: (service: WorkflowVideoService, input: Input) => Promise<Result>, input: Input) =>
       other.evaluate(`window.RozudovuWorkspace.videoService()
         .then(service => (${work})(service, ${JSON.stringify(input)}))
@@ -81,7 +81,7 @@ export default {
       ['unwanted', 'lost', 'open'].map(name => cloud.log.posts(`canvas:${name}`)),
       [0, 1, 1],
     );
-    tell('one key sent twice is one task; a lost reply and an open outcome were sent once, and found by their keys');
+    tell('one key sent twice made one task; orders without a clear answer were sent once, and found by their keys');
 
     const source = addVideos(cloud, 1, { each: () => ({ projectId: PROJECT }) })[0]!;
     const relayed = await inOtherPage(
@@ -120,7 +120,7 @@ export default {
     assert.equal(Buffer.from(relayed.hash).toString('hex'), await cloudHash(cloud, source));
     tell("a run's first shot was saved into the project, and its last frame uploaded for the second");
 
-    // The video page hears of another account while the cloud's acceptance is on its way.
+    // The video page learns of another account before the cloud's answer arrives.
     const held = cloud.arm('hold', { match: ORDER });
     const accepted = submit('canvas:middle');
     await app.until(() => paid('canvas:middle').length === 1);
@@ -133,7 +133,7 @@ export default {
     assert.equal((await submit('canvas:late')).status, 401);
     await become('demo');
 
-    // The session changes hands, and the video page hasn't heard of it.
+    // The session belongs to another account now, and the video page doesn't know it yet.
     cloud.arm('account-switch', { to: 'studio', match: { path: '/auth/me' } });
     assert.equal((await submit('canvas:switched')).status, 401);
     await app.signIn('demo');

@@ -1,4 +1,4 @@
-// One person's way from nothing to a finished episode: everything is pressed, typed or chosen, and only read from outside.
+// A new user makes a finished episode. Every step is a click, typed text or a chosen file; from outside the test only reads.
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
@@ -20,9 +20,9 @@ import { homeFile, shows } from '../script-steps.ts';
 const NAME = '江上客';
 const PROJECT = '末班船';
 const LINES = ['船家，等一等！', '雨大，今夜不渡。', '我爹病了，等不到天亮。'] as const;
-/** Seconds in which the murmur swells once: a shorter look may meet its quietest moment. */
+/** Seconds in which the simulated voice gets louder and quieter once. A shorter sample may hit its quietest moment. */
 const SWELL = 0.18;
-/** What is said in each shot; nothing where somebody only acts. */
+/** The words spoken in each shot; empty if nobody speaks. */
 const SHOTS = ['', LINES[0], '', LINES[1], LINES[2]];
 const NOVEL = [
   '第一章 末班船',
@@ -58,7 +58,7 @@ async function topUp(app: App, { press, type }: Steps): Promise<void> {
   const target = await app.browser.waitForTarget(one => one.url().startsWith(app.cloud.hosts.gateway));
   const cashier = (await target.asPage()).mainFrame();
   await cashier.evaluate(HELPER);
-  // The window closes with the payment, at times before it has answered.
+  // The window closes after the payment, sometimes before the click returns.
   await cashier.click('#simulatePayment').catch(() => {});
   await shows(page, '#paymentScanTitle', '充值已到账');
   await press(page, '关闭付款二维码');
@@ -78,7 +78,7 @@ async function writeScreenplay(app: App, { press, choose }: Steps): Promise<Fram
   return page;
 }
 
-/** Both characters are drawn; then one of them gets the face of a photograph. */
+/** Makes pictures of both characters, then replaces one of them with a photograph. */
 async function castCharacters(page: Frame, { press, choose }: Steps): Promise<void> {
   await press(page, '人物', '.contents');
   await press(page, '提取本集人物');
@@ -108,12 +108,12 @@ async function makeVideos(app: App, page: Frame, { press, type }: Steps): Promis
   const runner = await app.page.waitForFrame(frame => frame.parentFrame() === page && frame.url().includes('/index.html'));
   await press(runner, '一键自动运行');
   await runner.waitForSelector('#batchModel:focus');
-  // Without the face network a model that demands the mask takes no pictures.
+  // Without the face network, a model that requires the mask accepts no pictures.
   const wanted = lacksFaceData ? '云境视频' : 'Rozudovu 2.0 Pro';
   const chosen = () => runner.$eval('#batchModel', list => (list as HTMLSelectElement).selectedOptions[0]?.text ?? '');
   while (!(await chosen()).startsWith(wanted)) await type('ArrowDown');
   assert.equal(await runner.$eval('#batchRatio', list => (list as HTMLSelectElement).value), '9:16');
-  // An export takes as long as its film.
+  // An export takes as long as its film, so keep the shots short.
   await runner.select('#batchDuration', lacksFaceData ? '5' : '4');
   await press(runner, '确认并运行');
   await shows(runner, '#batchNotice', `${SHOTS.length} 镜已完成，视频自动保存到本项目，可在“作品中心”查看`);
@@ -191,7 +191,7 @@ async function signInAnew(app: App, { press, type }: Steps): Promise<void> {
   await press(host, '账户与服务');
   await press(await app.frame('video'), '个人账户');
   await press(await app.frame('video'), '退出登录');
-  // The workspace loads itself anew meanwhile.
+  // The workspace reloads after signing out, and its frames are missing for a moment.
   const isAsked = async () => Boolean(await (await app.frame('video')).$('#authUsernameInput:focus'));
   await app.until(() => isAsked().catch(() => false));
   await type('operator', 'Tab', SAMPLE_PASSWORD, 'Enter');
@@ -211,15 +211,15 @@ async function readLedger(app: App, steps: Steps) {
 }
 
 export default {
-  title: 'A newcomer takes a novel to a subtitled episode, and an operator finds in the ledger whatever it cost',
+  title: 'A new user turns a novel into an episode with subtitles, and an operator finds every charge in the ledger',
   alone: true,
   async run({ start, tell }) {
-    // The clips have their full length and sound, from which the subtitles are made.
+    // The clips need their full length and sound, because the subtitles are made from the sound.
     const app = await start({ cloud: { smallMedia: false } });
     const steps = customerSteps(app);
     await register(app, steps);
     await topUp(app, steps);
-    tell('somebody registered with a code by mail and paid ¥100 in the cashier window');
+    tell('a new user registered with a code by mail and paid ¥100 in the cashier window');
 
     await steps.press(app.page.mainFrame(), '回到首页');
     await steps.press(await app.frame('video'), '开一个创作项目');
@@ -253,7 +253,7 @@ export default {
       cues.map(cue => cue.text),
       LINES,
     );
-    // Somebody is heard for as long as his line stands there.
+    // The voice must be heard exactly while its subtitle is shown.
     for (const { start, end, text } of cues) {
       const heard = [start - 0.25, start + 0.15, end - 0.15, end + 0.25].map(time => toneAt(time, VOICE_HERTZ, SWELL) > 0.02);
       assert.deepEqual(heard, [false, true, true, false], `"${text}" at ${start} to ${end} s`);
@@ -266,6 +266,6 @@ export default {
     assert.equal(money(100 + ledger.reduce((sum, { amount }) => sum + amount, 0)), balance);
     const countOf = (kind: string) => charges.filter(charge => charge.kind === kind).length;
     assert.deepEqual([countOf('推理创作'), countOf('图片生成'), countOf('生成任务')], [3, 2, files.length]);
-    tell(`an operator found all ${ledger.length} charges, which are what the balance of ¥100 lost`);
+    tell(`an operator found all ${ledger.length} charges, and together they are what was taken from the ¥100`);
   },
 } satisfies Journey;

@@ -30,7 +30,7 @@ export default {
   },
 } satisfies Journey;
 
-/** Whoever leaves a page or closes a list gives up what it was still loading. */
+/** Pages cancel what they are still loading when the user leaves them or closes a list. That must not block later requests. */
 async function repliesGivenUpCostNothing(app: App, { tell }: Traveller) {
   const times = 300;
   await app.page.evaluate(
@@ -47,7 +47,7 @@ async function repliesGivenUpCostNothing(app: App, { tell }: Traveller) {
     times,
   );
   assert.equal((await app.request('GET', '/auth/me')).status, 200);
-  tell(`${times} large replies were given up half-way, and the next request was answered`);
+  tell(`${times} large replies were cancelled half-way, and the next request was answered`);
 }
 
 const follow = (app: App, attributes: Record<string, string>) =>
@@ -61,11 +61,11 @@ const follow = (app: App, attributes: Record<string, string>) =>
 const answer = async (app: App, which: 'accept' | 'cancel') => {
   const button = await app.page.waitForSelector(`#siteConfirmDialog[open] [data-answer=${which}]:not([disabled])`);
   await button?.evaluate(one => (one as HTMLElement).click());
-  // A yes may take the whole page away, and a question about it with it.
+  // A yes may reload the page, and the check in it then fails.
   await app.until(() => app.page.evaluate(() => !document.querySelector('#siteConfirmDialog[open]')).catch(() => false));
 };
 
-/** A question that has just closed may still be on its way to the main process, which ignores a second one until then. */
+/** The main process ignores a second question until it has the answer to the first. So repeats `act` until a question opens. */
 const asks = (app: App, act: () => Promise<unknown>) =>
   app.until(async () => {
     await act();
@@ -83,12 +83,12 @@ async function linksLeaveByTheBrowser(app: App, { tell }: Traveller) {
   await app.until(() => app.desktop.opened().length === 2);
   assert.deepEqual(app.desktop.opened(), ['https://elsewhere.example/new', 'https://elsewhere.example/script']);
 
-  // What no script can stop ends at the road: a frame of another origin, and a redirect to one.
+  // No script can stop a frame of another origin. The main process must refuse its request.
   await app.page.evaluate(() => {
     const frame = Object.assign(document.createElement('iframe'), { id: 'foreign', src: 'https://elsewhere.example/frame' });
     document.body.append(frame);
   });
-  // A form gets its window past the guards, and loses it at once.
+  // The page's guards don't stop a form from opening a window. The program must close that window at once.
   const windows = await app.browser.target().createCDPSession();
   let closed = false;
   windows.on('Target.targetDestroyed', () => (closed = true));
@@ -162,7 +162,7 @@ async function reloadsAreNotAskedAbout(app: App, { tell }: Traveller) {
   await app.reload();
   await app.page.waitForFunction(() => sessionStorage['loads'] === '4' && document.readyState === 'complete');
   await app.page.removeScriptToEvaluateOnNewDocument(identifier);
-  tell('a page that reloaded itself the moment it was there came back each time');
+  tell('a page that reloaded itself as soon as it had loaded came back each time');
 }
 
 async function bridgesAnswerTheWorkspaceAlone(app: App, { tell }: Traveller) {
@@ -226,7 +226,7 @@ async function everyDocumentLeadsBack(app: App, { tell }: Traveller) {
       await app.until(() => isWorkspace().catch(() => false));
     }
   }
-  // These were asked for; the browser wants a picture for the tab of an error document.
+  // The missing page was opened on purpose, and the browser asks for an icon for the tab of an error document.
   const missing = new Set(app.faults.splice(0));
   missing.delete('/favicon.ico is missing.');
   assert.deepEqual([...missing], ['/no-such-page is missing.']);

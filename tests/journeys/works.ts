@@ -1,4 +1,4 @@
-// Everything that the projects have made stands in one place, and nothing leaves it unasked.
+// The works center shows what all projects have made. It must delete nothing without asking.
 import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
@@ -127,7 +127,7 @@ export default {
     await askToTrash();
     await says(host, QUESTION, '其中 1 份文件正在被“沙海旅人”使用');
     await says(host, QUESTION, '画布可能正在使用');
-    tell('before a picture goes that a project uses, the question names that project, and that a canvas may use it');
+    tell('before a picture was deleted, the question named the project that uses it, and said that a canvas may use it');
     await pressNamed(host, QUESTION, '取消');
     await says(host, MESSAGE, '已取消删除。');
     assert.equal(trashed().length, 1);
@@ -148,7 +148,7 @@ export default {
     await confirmTrash();
     assert.equal(trashed().length, 3);
     await closeCenter(app);
-    tell('the picture, a sound and a text went the same way');
+    tell('the picture, a sound and a text were renamed and deleted too');
 
     await app.open('/#projects');
     await says(page, '#projectLegacyImport', '旧内容待归类 2');
@@ -189,7 +189,7 @@ export default {
     await says(host, '#localFiles', '已删除 1 份，文件已移入回收站。');
     await pressNamed(host, '#localFiles', '更换位置');
     await says(host, '#localFiles', '现有项目仍在使用旧文件夹，请勿删除。');
-    tell('the list of local files deleted one, and after a move of the library warns to keep the old folder');
+    tell('the list of local files deleted one, and after the library was moved, it warned to keep the old folder');
     await pressNamed(host, '#localFiles', '关闭');
 
     await app.open(`/?project=${PROJECT}#generate`);

@@ -10,7 +10,7 @@ const settle = (frame: Frame, name: string) =>
   frame.evaluate(name => {
     const draft = document.createElement('textarea');
     draft.id = 'draft';
-    // Some pages put what they draw in the middle of the window.
+    // Some pages centre their content in the window, so put the draft in a corner above it.
     draft.style.cssText = 'position: fixed; inset: 8px auto auto 8px; z-index: 9';
     document.body.append(draft);
     setInterval(() => fetch(`/auth/me?from=${encodeURIComponent(name)}`), 200);
@@ -62,7 +62,7 @@ export default {
     assert.match((await chat.$eval('body', body => body.textContent)) ?? '', / 4 3 2 1 null$/);
     tell('five steps back were replayed inside the page');
 
-    // A page that wants to ask may hold the window as long as the session runs, and not a moment longer.
+    // A page may ask before it is left, but only while the session runs. Signing out must end it without a question.
     await chat.evaluate(() => window.addEventListener('beforeunload', event => event.preventDefault()));
     await chat.click('#draft');
     await page.evaluate(() => Object.assign(window, { firstHost: true }));

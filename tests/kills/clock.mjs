@@ -1,6 +1,7 @@
 /**
- * Lets a page or the main process be `ahead()` milliseconds later than the machine. The function that it returns runs the timers
- * of at least `leastMs` that have become due that way. Its text is also sent into pages, so it uses nothing from outside.
+ * Sets the clock of a page or the main process `ahead()` milliseconds ahead of the machine's. Returns a function that runs the
+ * timers which are due by that clock. Timers shorter than `leastMs` keep the machine's time. This function's text is also sent
+ * into pages, so it may use nothing from outside.
  */
 export function advanceClock(ahead, leastMs) {
   const RealDate = Date;

@@ -1,6 +1,7 @@
 /**
- * Runs in every frame before the page's own scripts: holds the write of a store that a kill is aimed at, and tells whether the
- * page is waiting for something. All frames share `top.killProbe`. Its text is sent into pages, so it uses nothing from outside.
+ * Runs in every frame before the page's own scripts. Holds back the write to a store that a kill is aimed at, and tells whether
+ * the page is waiting for something. All frames share `top.killProbe`. The function is sent to pages as text, so it can't use
+ * anything from outside.
  */
 export function probePage(advanceClock, first) {
   if (top === window) window.killProbe = { ahead: 0, aim: null, hit: null, ...first };
@@ -33,7 +34,7 @@ export function probePage(advanceClock, first) {
     const made = transaction.apply(this, values);
     frame.waiting++;
     made.addEventListener('abort', () => frame.waiting--);
-    // The first listener: the page's own never hear of a write that is held.
+    // This listener comes first, so it can hide the end of a held write from the page's own listeners.
     made.addEventListener('complete', event => {
       frame.waiting--;
       if (held.get(made) !== 'after') return;

@@ -13,7 +13,7 @@ const readOrders = () => JSON.parse(readFileSync(inFolder('orders.json'), 'utf8'
 let orders = readOrders();
 let stepsUnderWay = 0;
 
-// Shorter timers watch the window, and would take it for hung.
+// Shorter timers keep the machine's time. They watch the window, and would take it for hung after a jump.
 const runTimers = advanceClock(() => orders.ahead, 10_000);
 setInterval(() => {
   if (stepsUnderWay) return;
@@ -36,7 +36,7 @@ async function step(name, path, work) {
   try {
     if (aim?.when !== 'before') result = await work();
   } catch (error) {
-    // A step that failed was not the moment.
+    // A step that failed doesn't count. The next one that fits is the moment.
     if (aim) seen.set(aim.id, aim.skip);
     throw error;
   } finally {
@@ -47,7 +47,7 @@ async function step(name, path, work) {
   return new Promise(() => {});
 }
 
-/** For each file with unflushed bytes: how many writes it has had. The list on disk tells how much of it is safe. */
+/** How many writes each file with unflushed bytes has had. unflushed.jsonl tells how many bytes of each file are safe. */
 const unflushed = new Map();
 writeFileSync(inFolder('unflushed.jsonl'), '');
 const idOf = ({ ino, birthtimeMs }) => `${ino}:${birthtimeMs}`;

@@ -17,7 +17,7 @@ export interface Round {
   /** From 1 on. */
   number: number;
   moment: string;
-  /** How often all moments have had their turn before. */
+  /** How many times all moments were played before. */
   turn: number;
 }
 
@@ -26,11 +26,11 @@ export interface Plan {
   moments: Record<string, Moment | Moment[]>;
   /** Sets the round up; no kill is aimed yet. */
   prepare?(round: Round): Promise<unknown>;
-  /** What the user does. It may return before the moment has come; how it fails after the kill doesn't count. */
+  /** What the user does. It may return before the moment has come. Its errors after the kill are ignored. */
   work(round: Round): Promise<unknown>;
   /** Looks at disk and cloud while the program is dead. */
   whileDead?(round: Round): unknown;
-  /** After every start: goes where the user would go, and presses nothing that mends. */
+  /** Runs after every start: opens the page that the user would open, and presses nothing that would help the recovery. */
   resume?(round: Round): Promise<unknown>;
   /** Waits with `until` for the recovery, and asserts what must hold. */
   check(round: Round): Promise<unknown>;
@@ -38,15 +38,15 @@ export interface Plan {
 
 export interface Kills {
   app: App;
-  /** As many rounds as the journey's `times`, and at least one for each moment. Tells the hits; fails when a moment had none. */
+  /** Plays the journey's `times` rounds, at least one for each moment. Prints the hits, and fails if a moment had none. */
   run(plan: Plan): Promise<void>;
-  /** Waits for something, and meanwhile lets the time of pages, main process and cloud jump whenever nothing is under way. */
+  /** Waits until `holds` is true. Whenever nothing is under way, the time of pages, main process and cloud jumps ahead. */
   until(holds: () => unknown): Promise<void>;
   /** The program's time, which is ahead of the machine's by all jumps so far. */
   now(): number;
 }
 
-/** What goes on beside a step that stands still has this long to overtake it. */
+/** While a step is held, everything else goes on for this long. Work that wrongly doesn't wait for the step then overtakes it. */
 const OVERTAKE_MS = 250;
 const MOMENT_MS = 120_000;
 const RECOVERY_MS = 240_000;
@@ -108,7 +108,7 @@ export async function startKills({ start, tell, times }: Traveller, options: App
     attached ? Promise.race([app.page.evaluate(text).catch(() => undefined), pause(2000)]) : Promise.resolve();
 
   const jump = async () => {
-    // A jump would end every wait for an answer as too long.
+    // A jump would make every open request time out.
     if (requestsUnderWay || !(await inPage('killProbe.isIdle()')) || aim?.hit) return;
     ahead += JUMP_MS;
     app.cloud.clock.advance(JUMP_MS);
@@ -212,7 +212,7 @@ function storeAimText(aim: Aim | null): string {
   if (aim?.moment.kind !== 'store') return 'null';
   const { when, match } = aim.moment;
   const fields = JSON.stringify({ when, database: match.database.name, store: match.store, skip: aim.skip });
-  // The compiler marks named functions with `__name`.
+  // The compiler adds calls of `__name`, which doesn't exist in the page.
   return `{ ...${fields}, holds: (__name => ${match.holds ?? null})(value => value) }`;
 }
 

@@ -1,12 +1,12 @@
-// The moments at which a kill can be aimed. At each, that one step stands still, everything else goes on for a little while, and
-// then the power is cut: whatever doesn't wait for the step as it should has had the time to overtake it.
+// The moments at which a kill can be aimed. There, one step stops, everything else goes on for a short time, and then the power
+// is cut. So work that should wait for the step, but doesn't, has time to overtake it.
 
 export type When = 'before' | 'after';
 
 export interface RequestMatch {
   method?: string;
   path: string | RegExp;
-  /** For what the path doesn't tell. `body` is the request's text. */
+  /** A further condition. `body` is the request's text. */
   holds?(request: Request, body: string): boolean;
 }
 
@@ -14,7 +14,7 @@ export interface StoreMatch {
   /** One of `databases` in app/rules/databases.ts. */
   database: { name: string };
   store?: string;
-  /** Whether the value that is put is the one meant. It runs in the page, so it can use nothing from outside. */
+  /** Whether this value is the one to aim at. Runs in the page, so it can use nothing from outside. */
   // biome-ignore lint/suspicious/noExplicitAny: each store has its own values
   holds?: (value: any) => boolean;
   /** The write may be lost in a power cut. Otherwise the journey fails unless the page asked for strict durability. */
@@ -25,7 +25,7 @@ export interface StoreMatch {
 type DiskStep = 'write' | 'flush' | 'rename' | 'link' | 'remove' | 'mkdir';
 
 interface Counted {
-  /** So many that fit pass first. */
+  /** How many steps that fit to let pass first. */
   skip?: number;
   /** Only the program ends and not the computer: what it has written stays, and processes that it has started go on. */
   crash?: true;
@@ -50,7 +50,7 @@ export const atRequest = (when: When | 'during', match: RequestMatch, counted?: 
   ...counted,
 });
 
-/** A `put` or `add` in an object database of any page. `before`: it never commits. `after`: it has, and the page doesn't know. */
+/** A `put` or `add` in an object database of any page. `before`: it never commits. `after`: it has, but the page isn't told. */
 export const atStoreWrite = (when: When, match: StoreMatch, counted?: Counted): Moment => ({
   kind: 'store',
   when,
@@ -67,5 +67,5 @@ export const atDisk = (when: When, step: DiskStep, path: RegExp, counted?: Count
   ...counted,
 });
 
-/** As soon as something is true, for a state that lasts: a task that runs, a result that is shown. Nothing stands still. */
+/** As soon as something is true. Use it for states that last, such as a running task: no step is stopped for it. */
 export const atState = (holds: () => boolean | Promise<boolean>): Moment => ({ kind: 'state', holds });

@@ -12,7 +12,7 @@ export const filesBelow = (folder: string): string[] =>
 export function dropUnflushed(list: string, folders: string[]): void {
   const lines = readFileSync(list, 'utf8').split('\n').slice(0, -1);
   const safeSizes = new Map(lines.map(line => JSON.parse(line) as [id: string, safeSize: number | null]));
-  // The browser is the one who writes its profile.
+  // The browser writes its profile itself, and its flushes aren't recorded.
   for (const file of folders.flatMap(filesBelow).filter(file => !file.includes(`${sep}browser${sep}`))) {
     const entry = statSync(file, { throwIfNoEntry: false });
     const safeSize = entry && safeSizes.get(`${entry.ino}:${entry.birthtimeMs}`);

@@ -1,4 +1,4 @@
-// Runs in the page's own world before any page script, and gives the pages what the desktop offers them.
+// Runs in the page's own JavaScript world before any page script, and gives pages access to desktop functions.
 import type { Channel, PushChannel } from '../../rules/bridges.ts';
 import type { PageSettings, ToPage } from '../../shell/messages.ts';
 import type { BridgeCall } from '../../shell/in-page/port.ts';
@@ -19,7 +19,7 @@ const call = <T>(channel: Channel, ...args: unknown[]): Promise<T> =>
   });
 
 const subscribe = <T>(channel: PushChannel, callback: (value: T) => void): (() => void) => {
-  // One entry for each call, so that the same function may listen twice and end each subscription by itself.
+  // A new function for each call, so that one callback can subscribe twice and end each subscription separately.
   const entry = (value: T) => callback(value);
   const entries = subscribers.get(channel) ?? new Set();
   subscribers.set(channel, entries.add(entry));
@@ -111,7 +111,7 @@ if (top === window) {
   });
 }
 
-// No window opens another: the address goes to the shell, which shows it where it belongs.
+// Pages can't open browser windows. The shell gets the address and decides where to show it.
 const openFrame = window.open;
 window.open = (url, target, features) => {
   if (target && (['_self', '_top', '_parent'].includes(target) || target in window))

@@ -1,4 +1,4 @@
-/** Plain elements for the few parts that the desktop itself draws into the host page. */
+/** Creates an HTML element, for the few parts that the desktop adds to the host page. */
 export function element<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   attributes: Record<string, string | boolean> = {},
@@ -12,7 +12,7 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
   return made;
 }
 
-/** What has the focus, in whichever frame: giving it back to the frame alone would leave a field there without its caret. */
+/** The focused element, also inside frames. Focusing only the frame again later would leave its text field without a cursor. */
 export function focusedElement(): HTMLElement | null {
   let focused = document.activeElement;
   while (focused instanceof HTMLIFrameElement && focused.contentDocument?.activeElement) {

@@ -1,4 +1,4 @@
-// Asks before the window closes. The main process waits for the answer, or asks by itself when this page can't.
+// Asks before the window closes. The main process waits for the answer. If this page can't ask, a system dialog does.
 import check from 'lucide-static/icons/check.svg';
 import logOut from 'lucide-static/icons/log-out.svg';
 import x from 'lucide-static/icons/x.svg';

@@ -9,7 +9,7 @@ import { element } from './elements.ts';
 import { installExitDialog } from './exit-dialog.ts';
 import { installMenu } from './menu.ts';
 
-/** The system's buttons stand on a ground of their own, which takes its colour from this mark. */
+/** The system draws its window buttons on a background in the colour of the `theme-color` tag. */
 function followTheme(): void {
   const mark = element('meta', { name: 'theme-color' });
   document.head.append(mark);

@@ -1,4 +1,4 @@
-// The script that the shell puts into every frame, in a world of its own.
+// The shell runs this script in every frame, in an isolated world that page scripts can't reach.
 import '../../shell/in-page/guard.ts';
 import '../../shell/in-page/port.ts';
 import './host.ts';

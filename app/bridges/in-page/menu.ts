@@ -1,4 +1,4 @@
-// The application menu. No system menu can be opened over the window, so the page draws it and the main process acts.
+// The application menu. The system can't open its own menu over the window, so the page draws it and the main process acts.
 import check from 'lucide-static/icons/check.svg';
 import chevron from 'lucide-static/icons/chevron-right.svg';
 import { onPush, send } from '../../shell/in-page/port.ts';
@@ -15,8 +15,8 @@ export function installMenu(button: HTMLElement): void {
 
   const open = (entries: MenuEntry[]) => {
     const focusedBefore = focusedElement();
-    // Covers the window, frames included, so that a click anywhere else closes the menu and does nothing more. Only a
-    // modal dialog can stand, and be used, over another one.
+    // Covers the whole window, frames included, so that a click outside only closes the menu. It is a modal dialog because
+    // otherwise an open modal dialog of the page would cover and disable it.
     const cover = element('dialog', { class: 'desktop-menu-cover' });
     const choose = (path: number[]) => {
       close?.();
@@ -89,7 +89,7 @@ export function installMenu(button: HTMLElement): void {
       button.setAttribute('aria-expanded', 'false');
       removeEventListener('keydown', onKey, true);
       removeEventListener('blur', leave);
-      // The commands of the menu act on what had the focus: a field, perhaps in a frame.
+      // Menu commands such as "paste" act on the focused field, which may be in a frame.
       focusedBefore?.focus({ preventScroll: true });
     };
     const leave = () => close?.();
@@ -113,7 +113,7 @@ export function installMenu(button: HTMLElement): void {
   onPush('desktop:menu', entries => (close ? close() : open(entries as MenuEntry[])));
 }
 
-/** Beside its row, on the side where there is room, and never below the window's edge. */
+/** Places a submenu beside its row, on the side with enough room, and never below the window's edge. */
 function place(child: HTMLElement, row: HTMLElement): void {
   child.style.top = `${row.offsetTop - 4}px`;
   const { left, bottom } = child.getBoundingClientRect();

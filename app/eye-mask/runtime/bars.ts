@@ -55,7 +55,7 @@ export function paintSoftBars(pixels: Uint8Array, width: number, height: number,
   }
 }
 
-/** Lays translucent white over every pixel of the rectangles, once however many of them cover it. */
+/** Paints translucent white over the rectangles. A pixel inside several rectangles is painted only once. */
 export function paintVeil(pixels: Uint8Array, width: number, height: number, rectangles: readonly Box[]): void {
   const veiled = new Uint8Array(width * height);
   for (const { x1, y1, x2, y2 } of rectangles) {

@@ -1,4 +1,4 @@
-// The image library reads no BMP. This reads the forms that programs write: palettes, 16, 24 and 32 bits, without compression.
+// The image library can't read BMP. This reads the common forms: palettes, 16, 24 and 32 bits, without compression.
 import { bufferOf } from './header.ts';
 import type { Picture } from './types.ts';
 
@@ -8,7 +8,7 @@ const MASKS_AT = 54;
 const PLAIN = 0;
 const BIT_FIELDS = 3;
 
-/** Reads the channel that a bit mask selects, as 0 to 255. Without a mask it is full. */
+/** Reads the channel that a bit mask selects, as 0 to 255. Without a mask the result is 255. */
 function channelOf(mask: number): (value: number) => number {
   return mask ? value => Math.round((((value & mask) >>> 0) / mask) * 255) : () => 255;
 }

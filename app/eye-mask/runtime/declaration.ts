@@ -6,7 +6,7 @@ const SIZE = { width: 256, height: 80 };
 const TURNED = 3;
 let declaration: Promise<Picture> | undefined;
 
-/** One channel between four pixels; positions beyond the picture take its edge. */
+/** Interpolates one channel between four pixels. Outside the picture, the pixels at its edge count. */
 function sample({ pixels, width, height }: Picture, x: number, y: number, channel: number): number {
   const inside = (index: number, size: number) => Math.min(size - 1, Math.max(0, index));
   const at = (column: number, row: number) => pixels[4 * (inside(row, height) * width + inside(column, width)) + channel]!;
@@ -15,7 +15,7 @@ function sample({ pixels, width, height }: Picture, x: number, y: number, channe
   return Math.round(along(top) * (1 - (y - top)) + along(top + 1) * (y - top));
 }
 
-/** Turns the picture by 180° in place, then stamps "AI 生成" upright into its bottom right corner. Gives the stamp's place. */
+/** Turns the picture by 180° in place, then stamps "AI 生成" upright into its bottom right corner. Returns the stamp's position. */
 export async function rotateWithDeclaration(pixels: Uint8Array, width: number, height: number): Promise<Box> {
   const shorter = Math.min(width, height);
   if (shorter < 64) throw new Error('倒转并声明需要宽高至少 64 像素的图片');

@@ -1,4 +1,4 @@
-// A sheet of four copies of the picture: two ways to cover the eyes above, two ways to cover the mouth below.
+// Makes a sheet with four copies of the picture. The upper two cover the eyes in two ways, the lower two the mouth.
 import { CAPTION_PICTURES } from './artwork.ts';
 import { paintVeil } from './bars.ts';
 import { decode, resize } from './pictures.ts';

@@ -24,14 +24,14 @@ const sixColours = () => sharp(SIX_COLOURS, { raw: { width: 3, height: 2, channe
 const FACE = [100, 100, 200, 240, 160, 190, 240, 190, 200, 230, 170, 280, 230, 280, 0.9];
 
 describe.skipIf(lacksFaceData)('the face network', () => {
-  /** The reference figures are those of published runtimes, for the picture unscaled and padded with zeros to 640 × 640. */
+  /** The expected values come from published runtimes, for the unscaled picture padded with zeros to 640 × 640. */
   async function bestFace(file: string) {
     const padded = sharp(file).extend({ right: 128, bottom: 128, background: 'black' });
     const input = prepareDetectorInput((await pixelsOf(await padded.png().toBuffer())).pixels, 640, 640, 640);
     return suppressOverlaps(decodeFaceHeads(runYuNetGraph(input.data, 640, 640), input, 0.75))[0]!;
   }
 
-  it('gives the figures of other runtimes', async () => {
+  it('finds the same values as other runtimes', async () => {
     const face = await bestFace(frontalPortrait);
     for (const [index, value] of [178.2, 62.9, 89.9, 113.3, 200.1, 101.8, 247.1, 102.6].entries()) {
       expect(Math.abs(face[index]! - value)).toBeLessThan(0.5);
@@ -40,19 +40,19 @@ describe.skipIf(lacksFaceData)('the face network', () => {
     expect(Math.abs((await bestFace(turnedHead))[14]! - 0.8927)).toBeLessThan(0.001);
   });
 
-  it('finds a face that is stored on its side, and covers both eyes where the picture shows them', async () => {
+  it('covers both eyes of a face in a picture that is stored on its side', async () => {
     const stored = await sharp(frontalPortrait).rotate(270).withMetadata({ orientation: 6 }).jpeg().toBuffer();
     const { pixels, width } = await pixelsOf((await maskReferenceImage(stored, 'classic')).bytes);
     for (const x of [200, 247]) expect([...pixels.subarray(4 * (102 * width + x)).subarray(0, 4)]).toEqual([0, 0, 0, 255]);
     expect((await maskReferenceImage(readFileSync(turnedHead), 'classic')).rectangles).toHaveLength(1);
   });
 
-  it('leaves the bar of a level face where it was first seen', async () => {
+  it('keeps the bar of a level face where the first detection placed it', async () => {
     const { rectangles } = await maskReferenceImage(readFileSync(frontalPortrait), 'classic');
     expect(rectangles).toEqual([{ x1: 188, y1: 93, x2: 260, y2: 110 }]);
   });
 
-  // A tilt is hardest to tell from level.
+  // Small tilts are the hardest to recognise.
   it.each([-25, -16, 12, 20, 90, 125, 225])('covers both eyes of a head turned by %i° in each mode', async angle => {
     const turned = await sharp(frontalPortrait).rotate(angle, { background: 'grey' }).png().toBuffer();
     const [sin, cos] = [Math.sin((angle * Math.PI) / 180), Math.cos((angle * Math.PI) / 180)];
@@ -78,7 +78,7 @@ describe.skipIf(lacksFaceData)('the face network', () => {
     expect(rectangles.map(({ panel }) => panel)).toEqual(['eyes-a', 'eyes-b', 'mouth-a', 'mouth-b']);
   });
 
-  it.each(['gif', 'webp'] as const)('sends the first frame of a moving %s alone', async format => {
+  it.each(['gif', 'webp'] as const)('sends only the first frame of an animated %s', async format => {
     const frames = await Promise.all(
       ['grey', 'red'].map(background =>
         sharp({ create: { width: 60, height: 40, channels: 3, background } })
@@ -94,7 +94,7 @@ describe.skipIf(lacksFaceData)('the face network', () => {
     expect((await pixelsOf(bytes)).pixels[0]).toBe(128);
   });
 
-  it('gives a picture without a face back untouched', async () => {
+  it('returns a picture without a face unchanged', async () => {
     const bytes = await plain(60, 40).withMetadata({ orientation: 6 }).jpeg().toBuffer();
     expect(await maskReferenceImage(bytes, 'soft-black')).toEqual({
       bytes,
@@ -117,7 +117,7 @@ it.each([1, 2, 3, 4, 5, 6, 7, 8])('reads and applies orientation %i as the image
 });
 
 it.each(['bgr24', 'bgra', 'rgb565le', 'rgb555le', 'rgb8'])('reads a BMP of %s that another program wrote', async format => {
-  // Wide stripes, since the writer blurs colours into their neighbours.
+  // Wide stripes, because the BMP writer mixes the colours of neighbouring pixels.
   const input = await sixColours().resize(27, 2, { fit: 'fill', kernel: 'nearest' }).png().toBuffer();
   const bmp = execFileSync(ffmpeg.path, `-v error -i - -vf format=bgra -c:v bmp -pix_fmt ${format} -f image2pipe -`.split(' '), {
     input,
@@ -152,14 +152,14 @@ it('feathers a soft bar inward, and leaves it solid at the picture’s edge', ()
   expect(softBarRegions([FACE.with(7, 330)], 400, 400)).toMatchObject([{ x1: 98, x2: 223, frontal: false }]);
 });
 
-it('veils a pixel once, however many bars cover it', () => {
+it('paints the veil only once on a pixel that several bars cover', () => {
   const pixels = Uint8Array.from([0, 0, 0, 255, 9, 9, 9, 0]);
   const bar = { x1: 0, y1: 0, x2: 2, y2: 1 };
   paintVeil(pixels, 2, 1, [bar, bar]);
   expect([...pixels]).toEqual([242, 242, 242, 255, 255, 255, 255, 242]);
 });
 
-it('lets no face pass whose mouth it can’t place', async () => {
+it('refuses a picture if it can’t find the mouth of a face', async () => {
   const faces = [FACE, FACE.with(11, 150).with(13, 150)];
   expect(() => eyesMouthRegions(faces, 400, 400)).toThrow('嘴部');
   await expect(composeFourGrid(new Uint8Array(400 * 400 * 4), 400, 400, faces)).rejects.toThrow('嘴部');
@@ -169,7 +169,7 @@ it.each([
   [3000, 1500, 2048, 1082],
   [400, 300, 804, 638],
   [1500, 3000, 962, 2024],
-])('makes of %i × %i a sheet of %i × %i', async (across, down, width, height) => {
+])('turns a picture of %i × %i into a sheet of %i × %i', async (across, down, width, height) => {
   const sheet = await composeFourGrid(new Uint8Array(across * down * 4), across, down, [FACE]);
   expect([sheet.width, sheet.height, sheet.rectangles.length]).toEqual([width, height, 4]);
 });

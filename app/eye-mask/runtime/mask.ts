@@ -1,4 +1,4 @@
-// One reference picture in, its masked form out.
+// Masks one reference picture.
 import { isMaskMode, UNKNOWN_MODE } from '../../rules/eye-mask.ts';
 import { paintBlackBars, paintSoftBars, paintVeil } from './bars.ts';
 import { rotateWithDeclaration } from './declaration.ts';
@@ -15,7 +15,6 @@ const BARS = {
   'face-eyes-mouth': { regions: eyesMouthRegions, paint: paintVeil },
 };
 
-/** Paints nothing before every face has its bars. */
 function coverFaces(picture: Picture, { level, turned }: SeenFaces, mode: keyof typeof BARS): MaskRectangle[] {
   const { pixels, width, height } = picture;
   const brush = BARS[mode];
@@ -46,7 +45,7 @@ export async function maskReferenceImage(bytes: Uint8Array, mode: string): Promi
     const { rectangles, panels, ...sheet } = await composeFourGrid(pixels, width, height, seen.level, seen.turned);
     return changedResult(sheet, { faces, rectangles, panels });
   }
-  // Later frames may show faces that nobody has looked for: the first one is sent alone.
+  // Only the first frame was searched, and later frames may show faces. So only the first frame is sent.
   if (!faces && stored.animated) return changedResult(picture, { faces, rectangles: [] });
   if (!faces) return { bytes, changed: false, faces, rectangles: [], width, height };
   const rectangles = coverFaces(picture, seen, mode);

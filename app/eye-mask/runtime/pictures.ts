@@ -1,4 +1,4 @@
-// Between encoded files and pixels. This is all that knows the image library.
+// Converts between encoded files and pixels. Only this file uses the image library.
 import sharp from 'sharp';
 import { decodeBmp } from './bmp.ts';
 import { type ImageHeader, isBmp } from './header.ts';
@@ -22,7 +22,7 @@ interface StoredPicture extends Picture {
   animated?: boolean;
 }
 
-/** The picture as it is stored. Nothing is unpacked that is of another size than its header has promised. */
+/** Decodes the picture as it is stored. If its size isn't the one in its header, it is refused before it is unpacked. */
 export async function decode(bytes: Uint8Array, header: Pick<ImageHeader, 'width' | 'height'>): Promise<StoredPicture> {
   if (isBmp(bytes)) return decodeBmp(bytes, header.width, header.height);
   const unreadable = (cause: unknown) => {
@@ -37,7 +37,7 @@ export async function decode(bytes: Uint8Array, header: Pick<ImageHeader, 'width
 export const resize = (picture: Picture, width: number, height: number): Promise<Picture> =>
   pixelsOf(imageOf(picture).resize(width, height, { fit: 'fill', kernel: 'lanczos3' }));
 
-/** PNG, or JPEG on white where that is too large; the pixels are then changed. */
+/** Encodes as PNG. If that is too large, encodes as JPEG on a white background, which changes the picture's pixels. */
 export async function encode(picture: Picture): Promise<{ bytes: Uint8Array; mimeType: string }> {
   const png = await imageOf(picture).png({ compressionLevel: 3, adaptiveFiltering: true }).toBuffer();
   if (png.length <= MAX_PNG_BYTES) return { bytes: png, mimeType: 'image/png' };

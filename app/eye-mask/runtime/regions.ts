@@ -1,10 +1,10 @@
-// Where each mode paints, given the faces. A landmark counts only where it lies plausibly in its face's box.
+// Computes where each mode paints. An eye or mouth corner counts only at a plausible place in its face's box.
 import type { Box, FaceRegion, FaceRow, MaskRectangle } from './types.ts';
 
 type Point = { x: number; y: number };
 type Face = Point & { w: number; h: number; eyes: [Point, Point]; nose: Point; mouth: [Point, Point] };
 
-/** From and to, in heights of the face's box. */
+/** A vertical range, in heights of the face's box. */
 type Window = readonly [from: number, to: number];
 const WHOLE_FACE: Window = [-0.15, 1.15];
 const SOFT_EYES: Window = [-0.15, 0.65];
@@ -52,7 +52,7 @@ function spanOf(points: readonly Point[]): Point & { across: number; down: numbe
   return { x: (left + right) / 2, y: (top + bottom) / 2, across: right - left, down: bottom - top };
 }
 
-/** The whole pixels that a bar around `centre` touches inside the picture; nothing when it lies outside. */
+/** The whole pixels that a bar around `centre` touches inside the picture. Undefined if the bar lies outside. */
 function barAround(centre: Point, barWidth: number, barHeight: number, width: number, height: number): Box | undefined {
   const x1 = Math.max(0, Math.floor(centre.x - barWidth / 2));
   const y1 = Math.max(0, Math.floor(centre.y - barHeight / 2));
@@ -61,7 +61,7 @@ function barAround(centre: Point, barWidth: number, barHeight: number, width: nu
   return x2 > x1 && y2 > y1 ? { x1, y1, x2, y2 } : undefined;
 }
 
-/** Inclusive edges. A turned or tilted face gets a higher bar, since its landmarks are less exact. */
+/** The rectangles include their last row and column. A turned or tilted face gets a higher bar: its landmarks are less exact. */
 export function classicBarRegions(faces: readonly FaceRow[], width: number, height: number): MaskRectangle[] {
   return faces.filter(isValid).flatMap(row => {
     const { w, h, eyes } = faceOf(row);
@@ -105,7 +105,7 @@ export function softBarRegions(faces: readonly FaceRow[], width: number, height:
 
 const landmarksOf = (face: Face, region: FaceRegion) => face[region].filter(point => inWindow(point, face, WINDOWS[region]));
 
-/** In widths and heights of the face. */
+/** Relative to the width and height of the face. */
 const THIN_BARS = {
   eyes: { width: 0.72, margin: 0.24, height: 0.14, shift: 0 },
   mouth: { width: 0.42, margin: 0.12, height: 0.12, shift: 0.01 },
@@ -134,7 +134,7 @@ const GRID_BARS = {
   mouth: { width: 0.58, height: 0.27, A: -0.028, B: 0.015 },
 };
 
-/** The bars of one panel of the sheet; a face that can't be placed gives none. */
+/** Returns the bars of one panel of the sheet. A face whose eyes or mouth can't be found gets none. */
 export function gridRegions(
   faces: readonly FaceRow[],
   width: number,

@@ -1,9 +1,9 @@
-// The helper program of the mode "soft-black": soft-eye-helper INPUT OUTPUT REPORT. It ends with 0 whenever it has written a report.
+// The helper program of the mode "soft-black": soft-eye-helper INPUT OUTPUT REPORT. Exit code 0 means that it wrote a report.
 import { readFile, writeFile } from 'node:fs/promises';
 import { messageOf } from '../../rules/failure.ts';
 import { FACE_WITHOUT_EYES, NETWORK_MISSING, NO_EYES } from './types.ts';
 
-/** The caller knows these wordings, and tries its own worker after them. */
+/** The caller recognises these texts. It then tries its own worker. */
 const REPORTED = new Map([
   [NO_EYES, FACE_WITHOUT_EYES],
   [NETWORK_MISSING, "Can't open face_detection_yunet_2023mar.onnx"],

@@ -1,21 +1,21 @@
-// Heads that are tilted, lying or upside down. The detector finds them, but places their eyes as if they were upright. So a face
-// that it isn't sure of is cut out and looked at again in every direction, and its bars are painted in the one that fits.
+// Finds heads that are tilted, lying or upside down. The detector alone places their eyes as if they were upright. So a face that
+// it isn't sure of is cut out and examined in every direction, and its bars are painted in the direction that fits.
 import { detectFaces } from './detector/faces.ts';
 import type { Box, FaceRow, MaskRectangle, Picture } from './types.ts';
 
 const SCORE = 14;
-/** Of a clear face that is level, or tilted a little: it isn't looked at in the other directions. */
+/** Detection scores, from 0 to 1. A face with this score is level or tilted only a little, so other directions aren't tried. */
 const SURE = 0.93;
 /** Of a first look that shows a face at all. */
 const FOUND = 0.75;
-/** An upside-down head may seem to be none at first. */
+/** An upside-down head may get a score as low as this at first. */
 const FAINT = 0.4;
-/** A turned face must be as clear as this, and clearer than the same face looked at level. */
+/** A turned face needs this score, and must score higher by `gain` than the same face examined as level. */
 const TURNED = { score: 0.9, gain: 0.015 };
 
 const STEPS = 12;
 const STEP = (2 * Math.PI) / STEPS;
-/** In steps: 8°. A bar for a level face covers both eyes of one that is tilted less. */
+/** In steps: 8°. With a smaller tilt, a level bar still covers both eyes. */
 const TILTED = 8 / 30;
 const isNearLevel = (step: number) => [0, 1, STEPS - 1].includes(step);
 /** Of the cut-out, in sizes of the face. */
@@ -31,7 +31,7 @@ interface Cutout {
 }
 
 export interface TurnedFace {
-  /** In the cut-out's pixels, which are as large as the picture's. */
+  /** In the coordinates of the cut-out, at the scale of the picture. */
   row: FaceRow;
   cutout: Cutout;
 }
@@ -48,7 +48,7 @@ export const scaledFace = ({ row, cutout: { x, y, side, angle } }: TurnedFace, f
   cutout: { x: x * factor, y: y * factor, side: side * factor, angle },
 });
 
-/** The cut-out as a small picture. What lies outside the picture is grey. */
+/** Returns the cut-out as a small picture. Areas outside the original picture are grey. */
 function cut({ pixels, width, height }: Picture, { x, y, side, angle }: Cutout): Uint8Array {
   const seen = new Uint8Array(4 * LOOK_SIDE ** 2).fill(128);
   const step = side / LOOK_SIDE;
@@ -66,15 +66,15 @@ function cut({ pixels, width, height }: Picture, { x, y, side, angle }: Cutout):
 }
 
 /**
- * Between two steps both score alike: the top of the curve through three scores is the face's own direction. Given in steps from
- * the middle one.
+ * Estimates the exact direction of a face between two steps: the top of a curve through three scores. Returns the distance from
+ * the middle one, in steps.
  */
 function summit([before = 0, middle = 0, after = 0]: number[]): number {
   const bend = 2 * middle - before - after;
   return bend > 0 ? Math.max(-0.5, Math.min(0.5, (after - before) / (2 * bend))) : 0;
 }
 
-/** Undefined when the face is level, or none. */
+/** Returns undefined if the face is level, or if it is no face. */
 function lookAgain(picture: Picture, face: FaceRow): TurnedFace | undefined {
   const [x = 0, y = 0, w = 0, h = 0] = face;
   const side = Math.ceil(ROOM * Math.max(w, h));
@@ -90,7 +90,7 @@ function lookAgain(picture: Picture, face: FaceRow): TurnedFace | undefined {
   const best = scores.indexOf(Math.max(...scores));
   const isTurned = scores[best]! >= Math.max(TURNED.score, scores[0]! + TURNED.gain);
   const guess = best + summit([-1, 0, 1].map(by => scores[(best + by + STEPS) % STEPS]!));
-  // A head that is tilted a little is nearly as clear when it is looked at level.
+  // A head with a small tilt scores nearly as high when examined as level, so `isTurned` misses it.
   const isTilted = isNearLevel(best) && Math.min(Math.abs(guess), STEPS - guess) >= TILTED;
   if (!isTurned && !isTilted) return undefined;
   const exact = look((guess + summit([-1, 0, 1].map(by => scoreOf(look((guess + by) * STEP))))) * STEP);
@@ -98,7 +98,7 @@ function lookAgain(picture: Picture, face: FaceRow): TurnedFace | undefined {
   return isTurned ? looks[best] : undefined;
 }
 
-/** Whether the box lies on a head whose direction is known already. */
+/** True if the box lies on a turned head that was already found. */
 const isOn = ([x = 0, y = 0, w = 0, h = 0]: FaceRow, { cutout }: TurnedFace) =>
   Math.hypot(x + w / 2 - cutout.x, y + h / 2 - cutout.y) < cutout.side / 4;
 
@@ -115,13 +115,13 @@ export function seeFaces(picture: Picture): SeenFaces {
 
 interface Brush {
   paint(pixels: Uint8Array, width: number, height: number, bars: readonly MaskRectangle[]): void;
-  /** The rectangles count their last row and column in. */
+  /** The rectangles include their last row and column. */
   inclusive?: boolean;
-  /** Nothing outside it is painted; the whole picture unless given. */
+  /** Paint only inside this box. Without it, paint on the whole picture. */
   area?: Box;
 }
 
-/** Paints bars that lie upright in the cut-out onto the picture. Gives the upright box around each. */
+/** Paints bars, which lie upright in the cut-out, onto the picture. Returns the upright box around each painted bar. */
 export function paintTurned(picture: Picture, cutout: Cutout, bars: readonly MaskRectangle[], brush: Brush): MaskRectangle[] {
   const { x, y, side, angle } = cutout;
   const { paint, inclusive = false, area = { x1: 0, y1: 0, x2: picture.width, y2: picture.height } } = brush;
@@ -151,7 +151,6 @@ export function paintTurned(picture: Picture, cutout: Cutout, bars: readonly Mas
   });
 }
 
-/** Lays one pixel over another. */
 function blend(under: Uint8Array, at: number, over: Uint8Array, from: number): void {
   const opacity = over[from + 3]! / 255;
   if (!opacity) return;

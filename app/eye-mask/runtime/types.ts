@@ -39,7 +39,7 @@ export interface GridPanel {
 }
 
 export interface EyeMaskResult {
-  /** When nothing changed, the very bytes that came in. */
+  /** The original bytes if nothing changed. */
   bytes: Uint8Array;
   mimeType?: string;
   changed: boolean;

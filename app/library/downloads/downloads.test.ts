@@ -15,7 +15,7 @@ let owner: string;
 let service: DownloadService;
 let call: (action: string, value?: unknown) => Promise<unknown>;
 let onDownload: (download: DesktopDownload) => Promise<DownloadEnd>;
-/** The folders that the user picks, one after the other, and the titles of the choosers. */
+/** The folders that the user picks, one after the other, and the titles of the dialogs. */
 let picks: string[];
 let titles: string[];
 let notices: (string | DownloadNotice)[];
@@ -71,7 +71,7 @@ test('names are safe on every system', () => {
   for (const [input = '', safe] of cases) expect(safeFilename(input)).toBe(safe);
 });
 
-test('the first download asks for a folder, the next ones go there beside what is there', async () => {
+test('the first download asks for a folder, and the next ones go there too without overwriting anything', async () => {
   picks = [join(folder, 'here')];
   await writeFile(join(folder, 'here', 'clip.mp4'), 'mine');
   await Promise.all([download('one'), download('two!', `${ORIGIN}/api/x`)]);
@@ -82,13 +82,13 @@ test('the first download asks for a folder, the next ones go there beside what i
   const saved = await status();
   expect(saved).toMatchObject({ url: VIDEO, state: 'completed', folder: join(folder, 'here') });
   expect(await readFile(saved?.path ?? '', 'utf8')).toBe('one');
-  // The chinese name of a long prompt has more bytes than a name may have on some disks.
+  // The name of a long Chinese prompt has more bytes than some disks allow.
   const long = createDownload({ urlChain: [VIDEO], reply: new Response('x'), name: `${'长'.repeat(130)}.mp4` });
   await onDownload(long);
   expect(await status()).toMatchObject({ state: 'completed', filename: expect.stringMatching(/^长+\.mp4$/) });
 });
 
-test('a cut file is never reported as saved, and an earlier copy stays known', async () => {
+test('an incomplete file is never reported as saved, and an earlier copy is remembered', async () => {
   picks = [join(folder, 'here')];
   await download();
   await download('fil', `${VIDEO}?filename=x`, 4);
@@ -96,7 +96,7 @@ test('a cut file is never reported as saved, and an earlier copy stays known', a
   expect(await status()).toMatchObject({ state: 'completed', message: '下载中断，请检查网络和保存位置后重试。' });
   expect(service.updateFailures()).toBe(1);
 
-  // What the program believes outlives it, but the disk has the last word.
+  // The records outlast the program, but each file is looked up on the disk again.
   await start();
   expect(await status()).toMatchObject({ state: 'completed' });
   await writeFile(join(folder, 'here', 'clip.mp4'), 'another file');
@@ -106,7 +106,7 @@ test('a cut file is never reported as saved, and an earlier copy stays known', a
   expect(await status()).toEqual({ url: VIDEO, state: 'none' });
 });
 
-test('who chooses no folder gets no file, and who pauses no download', async () => {
+test('a download without a folder is cancelled, and none starts while downloads are paused', async () => {
   await download();
   expect(notices).toEqual([expect.objectContaining({ state: 'cancelled', silent: true })]);
   picks = [join(folder, 'gone'), join(folder, 'here')];

@@ -1,6 +1,6 @@
 /**
- * Files that the user downloads by hand. The shell fetches them; here they get a folder and a free name, are followed to their end,
- * and count as saved only when the disk holds what came.
+ * Files that the user downloads by hand. The shell fetches them. This module finds a folder and a free name for each, follows it
+ * to its end, and reports it as saved only if the file on the disk is as long as what was received.
  */
 import { rm, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
@@ -72,7 +72,7 @@ export async function registerDownloadPreferences(options: DownloadOptions): Pro
     const source = download.urlChain.find(address => records.keyOf(address)) ?? '';
     const url = source && records.keyOf(source);
 
-    /** Records a state and tells the window; what can't be recorded is at least said. */
+    /** Records a state and tells the window. A download without an account or a known address isn't recorded, only announced. */
     const report = async (entry: DownloadEntry, text = entry.message): Promise<DownloadEnd> => {
       const { state, message } = entry;
       if (!owner || !url) {
@@ -88,7 +88,7 @@ export async function registerDownloadPreferences(options: DownloadOptions): Pro
       return { state, message };
     };
 
-    /** The empty file to fill, or nothing when the user chose no folder. */
+    /** Creates the empty file to save to. Its path is empty if the user chose no folder. */
     const target = async (): Promise<string> => {
       const name = download.suggestedName;
       if (source && new URL(source).searchParams.get('saveAs') === '1') {
@@ -102,7 +102,7 @@ export async function registerDownloadPreferences(options: DownloadOptions): Pro
       };
       const place = async (again: boolean): Promise<string> => {
         const undecided = () => again || preferences.current.askEveryTime;
-        // Of several that start together only the first asks; the others follow its answer.
+        // If several downloads start together, only the first one asks for a folder. The others use it too.
         const decided = !undecided() || (await askInTurn(async () => !undecided() || choose()));
         return decided ? reserve(preferences.current.folder, name) : '';
       };
@@ -118,7 +118,7 @@ export async function registerDownloadPreferences(options: DownloadOptions): Pro
       if (ended === 'completed' && bytes > 0 && bytes === download.receivedBytes)
         return report({ state: 'completed', filename, path, bytes, message: SAVED_TO + path });
       failures++;
-      // A reserved name that was never used. A part of a file may be of use to somebody.
+      // Remove an empty file: nothing was saved to it. Keep an incomplete one: the user may still need it.
       if (ended !== 'completed' && !bytes) await rm(path, { force: true }).catch(() => {});
       if (ended === 'cancelled') return report({ state: 'cancelled', filename });
       const message = ended === 'completed' ? '文件保存校验失败，请重试下载。' : BROKEN_OFF;

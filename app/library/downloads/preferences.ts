@@ -1,4 +1,4 @@
-/** Where downloads go, and whether the user is asked each time. A new installation asks at the first one. */
+/** Where downloads go, and whether the user is asked each time. A new installation asks at the first download. */
 import { constants } from 'node:fs';
 import { access, open, stat } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
@@ -64,7 +64,7 @@ export async function reserve(folder: string, suggested: string): Promise<string
   } catch (error) {
     if (error instanceof Failure) throw new Failure('同名文件过多，请更换下载文件夹');
     if (codeOf(error) !== 'ENAMETOOLONG') throw error;
-    // Some disks count bytes, and a Chinese character has three.
+    // Some disks limit the length of a name in bytes, and a Chinese character has three.
     const [stem, extension] = splitName(name);
     return find(cut(stem, 60) + extension);
   }

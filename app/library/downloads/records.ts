@@ -1,4 +1,4 @@
-/** What became of each manual download, per account and address, so that a card can say "saved" and mean it. */
+/** Remembers how each manual download ended, by account and address, so that a card says "saved" only while the file is there. */
 import { lstat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { type DownloadStatus, manualDownloadKey } from '../../rules/manual-downloads.ts';
@@ -10,15 +10,15 @@ export interface DownloadEntry {
   state: 'downloading' | 'completed' | 'failed' | 'cancelled';
   filename: string;
   message?: string;
-  /** Only of a completed one. */
+  /** Only for completed downloads. */
   path?: string;
   bytes?: number;
 }
 
 export interface ManualDownloadRecord extends DownloadEntry {
-  /** It runs now. No download survives the program. */
+  /** The download is running. Always false for records from an earlier run: downloads end with the program. */
   active: boolean;
-  /** The last copy that was completed, whatever came after it. */
+  /** The last completed copy, also when a later download of the same file failed. */
   completed?: Omit<ManualDownloadRecord, 'completed' | 'updatedAt'>;
   updatedAt: number;
 }
@@ -48,12 +48,12 @@ export class ManualDownloads {
     return downloads;
   }
 
-  /** Files of the cloud's origin have one, and so have those that its pages make. */
+  /** The key of an address on the cloud's origin, or of a `blob:` address that its pages made. Empty for any other address. */
   keyOf(address: string): string {
     return URL.canParse(address) && new URL(address).origin === this.origin ? manualDownloadKey(address) : '';
   }
 
-  /** Resolves when it is on disk. Callers have checked that there is an owner and a key. */
+  /** Resolves when the record is on the disk, or can't be written. The owner and the key must not be empty. */
   set(owner: string, url: string, entry: DownloadEntry): Promise<void> {
     const key = JSON.stringify([owner, url]);
     const { updatedAt: _time, completed, ...previous } = this.records.get(key) ?? ({} as Partial<ManualDownloadRecord>);
@@ -62,7 +62,7 @@ export class ManualDownloads {
     this.records.set(key, { ...next, ...(last && { completed: last as typeof next }), updatedAt: Date.now() });
     const list = [...this.records].sort(([, a], [, b]) => b.updatedAt - a.updatedAt);
     for (const [old] of list.splice(MOST_RECORDS)) this.records.delete(old);
-    // The download itself went as it went, whether or not this can be written.
+    // A record that can't be written must not make the download fail.
     return this.saving.put(list).catch(() => {});
   }
 

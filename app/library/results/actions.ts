@@ -19,7 +19,7 @@ import { accountSnapshot, projectSnapshot } from './snapshots.ts';
 const refused = (message: string, status = 400) => new Failure(message, { status });
 const DONE = { ok: true } as const;
 
-/** Numbers that the user saw on the cards before the videos had any. */
+/** Gives tasks the numbers that their cards already show. */
 async function giveTaskNumbers(local: LocalResults, owner: string, tasks: unknown): Promise<object> {
   if (!Array.isArray(tasks) || !tasks.length || tasks.length > 200) throw refused('请选择有效的任务编号');
   const saved = await local.mutate(owner, data => {
@@ -38,7 +38,7 @@ async function giveTaskNumbers(local: LocalResults, owner: string, tasks: unknow
     }
     return numbered.filter(({ row }) => row.state === 'saved').map(({ row }) => row.id);
   });
-  // A saved file keeps its name: other programs may hold its path.
+  // A saved file keeps its name: other programs may use its path.
   if (saved.length)
     await local.mutate(owner, ({ results }) => {
       for (const id of saved) {
@@ -49,7 +49,7 @@ async function giveTaskNumbers(local: LocalResults, owner: string, tasks: unknow
   return DONE;
 }
 
-/** Gives a task that was never bound its project. */
+/** Binds a task to a project, if it belongs to none yet. */
 async function bindTask(local: LocalResults, owner: string, body: JsonObject): Promise<object> {
   const { projectId, taskId } = body;
   await knownProject(local, owner, projectId);
@@ -140,7 +140,7 @@ async function answer(local: LocalResults, request: Request, url: URL, ofProject
   library.assertOwner(owner);
   if (!matchesOwner(request, owner, false)) throw refused('账号已切换');
   if (method === 'GET') {
-    // A page that has seen a reply finds in the list what that reply taught.
+    // Wait until the replies that pages have seen so far are in the journal. Otherwise the list could be older than they are.
     await Promise.allSettled(local.learning);
     const headers = { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' };
     if (!ofProject)
@@ -152,7 +152,9 @@ async function answer(local: LocalResults, request: Request, url: URL, ofProject
   return Response.json(await act(local, owner, await requestJson(request), ofProject));
 }
 
-/** A picture of an image job that has been saved here. A preview is the library's own: pages refuse large ones. */
+/**
+ * Answers with a picture of an image job that is saved here. A preview is made by the library, because pages refuse large ones.
+ */
 async function savedImage(local: LocalResults, request: Request, url: URL, imageId: string): Promise<Response | null> {
   const { library } = local;
   const owner = library.getOwner();

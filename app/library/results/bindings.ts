@@ -1,6 +1,6 @@
 /**
- * Ties each paid video to its project before it leaves, and learns from the replies that pass what became of it. So a video finds
- * its way home even if the page that ordered it is long gone.
+ * Binds each paid video to its project before the request leaves, and learns from the cloud's replies what became of it. So the
+ * video is saved in its project even if the page that ordered it was closed long ago.
  */
 import { peekJson } from '../../road/whole-response.ts';
 import { isDeepStrictEqual } from 'node:util';
@@ -21,7 +21,7 @@ import { schedule } from './scheduler.ts';
 
 const refused = (message: string, status = 400) => new Failure(message, { status });
 
-/** An active project. With a task also a removed one, as long as that task was bound to it before. */
+/** Finds an active project. With `task`, also a removed one that this task was bound to before. */
 export async function knownProject(local: LocalResults, owner: string, projectId: unknown, task?: string): Promise<KnownProject> {
   const { library } = local;
   library.assertOwner(owner);
@@ -35,7 +35,7 @@ export async function knownProject(local: LocalResults, owner: string, projectId
 
 // Before a submission leaves
 
-/** The chat path also carries text analysis, which makes nothing that could be saved. */
+/** Text analysis uses the chat path too, and makes nothing that could be saved. */
 function asksForVideo(request: Request, body: unknown): boolean {
   if (!urlOf(request).pathname.endsWith('/chat/completions')) return true;
   const fields = objectOf(body);
@@ -46,7 +46,7 @@ const BIND_WITHIN = 15_000;
 const FRESH_KEY = /^(?:web|canvas):j2:(\d{13}):[A-Za-z0-9-]{8,80}$/;
 const LONGEST_KEY_LIFE = 82_800_000;
 
-/** Only a key of this run, which the cloud has never seen, can't have stood in the damaged journal. */
+/** Whether this key is certainly not in the damaged journal: it was made in this run, and the cloud has never seen it. */
 async function isNewKey(local: LocalResults, owner: string, key: string, signal: AbortSignal): Promise<boolean> {
   const madeAt = Number(FRESH_KEY.exec(key)?.[1] ?? Number.NaN);
   const age = Date.now() - madeAt;
@@ -82,7 +82,7 @@ export async function bindSubmission(local: LocalResults, request: Request, body
   await local.mutate(
     owner,
     async ({ bindings }) => {
-      // Once more: the project may have been removed while this waited for its turn.
+      // Check again: the project may have been removed while this waited in the queue.
       const project = await findProject();
       const bound = own(bindings, key);
       if (bound && bound.projectId !== project.id) throw refused('同一视频任务不能改存到其他项目', 409);
@@ -93,7 +93,7 @@ export async function bindSubmission(local: LocalResults, request: Request, body
   schedule(local, BIND_WITHIN);
 }
 
-// When a reply passes
+// When a reply arrives
 
 interface Lesson {
   /** Whether the journal would change. */
@@ -107,7 +107,7 @@ function teaches(row: LocalResultRow | undefined, reply: unknown): boolean {
   return !isDeepStrictEqual(after, row);
 }
 
-/** The reply to a submission, or to a lookup by its key: the submission becomes a task. */
+/** For the reply to a submission, or to a lookup by its key: connects the submission to its task. */
 const submitted = (key: string, reply: unknown): Lesson => ({
   news({ results, bindings }) {
     const binding = own(bindings, key);
@@ -160,7 +160,7 @@ export async function observe(local: LocalResults, request: Request, reply: Resp
   const lesson = lessonOf(request, url);
   if (!upscales && !lesson) return;
 
-  // Before anything waits: the page may read its own at once.
+  // Copy the reply before waiting for anything: once the page has read it, it can't be copied any more.
   const body = await peekJson(reply);
   if (body === undefined || local.closed) return;
   const learned = learn(local, owner, body, lesson).finally(() => local.learning.delete(learned));
@@ -181,21 +181,21 @@ async function learn(local: LocalResults, owner: string, body: unknown, lesson: 
   schedule(local);
 }
 
-/** After a check of the session: what an exit or a lost connection broke off goes on. */
+/** Runs after each check of the session. Continues what an exit or a lost connection has interrupted. */
 export async function recover(local: LocalResults, owner: string): Promise<void> {
   if (local.closed || !owner) return;
   local.library.assertOwner(owner);
   if (local.running && local.running.owner !== owner) local.running.cancel();
   const first = !local.recoveredOwners.has(owner);
   local.recoveredOwners.add(owner);
-  // This also reads a large library now, before its user opens it.
+  // This also loads a large catalog now, before the user opens the library.
   if (first) removeLeftovers(local.library, owner).catch(() => {});
   try {
     await local.mutate(owner, data => {
       for (const row of Object.values(data.results)) {
         if (row.protocol !== 2) continue;
         if (row.state === 'saving' && !local.running) Object.assign(row, { state: 'queued', nextAt: 0 });
-        // A full disk or a damaged record is as it was; the connection is a new one.
+        // After a start the connection may be better, so try again. A full disk or a damaged record is still the same.
         if (first && row.state === 'error' && !/^(?:disk|record)_/.test(row.saveFailure?.reason ?? '')) retryNow(row);
         if (!row.upscaleSourceTaskId || row.optionalUpscaleId) continue;
         const parent = rowOf(data, row.upscaleSourceTaskId);
@@ -212,7 +212,7 @@ export async function recover(local: LocalResults, owner: string): Promise<void>
   schedule(local);
 }
 
-/** As if it had never failed. */
+/** Lets the row be tried at once, as if it had never failed. */
 export function retryNow(row: LocalResultRow): void {
   Object.assign(row, { state: row.completed ? 'queued' : 'waiting', nextAt: 0, attempts: 0, error: '' });
   delete row.saveFailure;

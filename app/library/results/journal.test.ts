@@ -35,7 +35,7 @@ describe('a damaged journal', () => {
     ['nothing', new Uint8Array(), 'local_index_invalid_json'],
     ['half a record', Buffer.from('{"version": 2, "results": {'), 'local_index_invalid_json'],
     ['a list for the results', Buffer.from('\ufeff{"results": []}'), 'local_index_invalid_structure'],
-  ])('of %s stays as it is, and new work goes on beside it', async (_case, bytes, reason) => {
+  ])('of %s stays as it is, and new work goes into another file', async (_case, bytes, reason) => {
     await writeFile(path(JOURNAL_FILE), bytes);
     const readers = await Promise.all(Array.from({ length: 10 }, () => readJournal(library, 'amy')));
     await bind('k1');
@@ -49,7 +49,7 @@ describe('a damaged journal', () => {
     expect(journalNotice(data)).toContain('原文件已保留');
     expect(Buffer.compare(await readFile(path(JOURNAL_FILE)), bytes)).toBe(0);
 
-    // Repaired meanwhile: the continuation alone knows the newer work.
+    // The journal is repaired, but only the continuation has the newer work.
     await writeFile(path(JOURNAL_FILE), '{}');
     expect((await readJournal(library, 'amy')).data.bindings).toHaveProperty('k1');
   });
@@ -71,7 +71,7 @@ describe('a damaged journal', () => {
 });
 
 describe('a change', () => {
-  it('is written whole or not at all, and only when there is one', async () => {
+  it('is written completely or not at all, and only if something is different', async () => {
     await bind('__proto__');
     await expect(
       journals.mutate('amy', data => {
@@ -86,7 +86,7 @@ describe('a change', () => {
     expect(await readdir(library.accountRoot('amy'))).toEqual([JOURNAL_FILE]);
   });
 
-  it('for an account that has left writes nothing', async () => {
+  it('writes nothing once another account is signed in', async () => {
     const change = journals.mutate('amy', () => {
       owner = 'ben';
     });

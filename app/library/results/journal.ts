@@ -1,6 +1,6 @@
 /**
- * The task journal of an account: every paid video that is to land in a project. A damaged journal is never reset, nor written
- * to again: it stays for somebody to repair, and new work goes into a continuation file from then on.
+ * The task journal of an account: its paid videos and the projects where they are saved. A damaged journal is never reset or
+ * written to again, so that it can be repaired. From then on, new work goes into a continuation file.
  */
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
@@ -17,7 +17,7 @@ import type { LocalResultRow, ResultRecords, SubmissionBinding } from './rows.ts
 
 interface JournalIsolation {
   schema: 1;
-  /** Of the damaged file, to the byte. */
+  /** Hash and length of the damaged file. */
   sourceSha256: string;
   sourceBytes: number;
   reason: string;
@@ -58,7 +58,7 @@ export const journalNotice = (data: TaskJournal): string =>
 
 const DAMAGE = ['local_index_all_zero', 'local_index_invalid_json', 'local_index_invalid_structure'];
 
-/** How the file is damaged; a file that merely can't be read now, or that a newer client wrote, is not. */
+/** How the file is damaged. Throws the error again if the file merely can't be read now, or comes from a newer program. */
 function damageOf(error: unknown): string {
   const { code } = objectOf(error);
   if (typeof code === 'string' && DAMAGE.includes(code)) return code;
@@ -75,7 +75,7 @@ async function readContinuation(file: string): Promise<JournalHandle> {
 const hasBackup = async (file: string): Promise<boolean> =>
   (await exists(`${file}.backup-1.json`)) || (await exists(`${file}.backup-2.json`));
 
-/** Continuation files being made: many readers find the damage together, and one file is made for all of them. */
+/** Continuation files that are being created. Several readers may find the damage at the same time, but only one file is made. */
 const creations = new Map<string, Promise<JournalHandle>>();
 
 async function continueBeside(library: Library, owner: string, file: string, continuation: string): Promise<JournalHandle> {
@@ -103,7 +103,7 @@ export async function readJournal(library: Library, owner: string): Promise<Jour
   library.assertOwner(owner);
   const file = await library.resolve(owner, JOURNAL_FILE);
   const continuation = await library.resolve(owner, CONTINUATION_FILE);
-  // Once begun it is kept, even if the damaged file has been repaired since: it alone knows the newer submissions.
+  // A continuation file stays in use, even after the damaged file has been repaired: only it has the newer submissions.
   if (await exists(continuation)) return readContinuation(continuation);
   if (await hasBackup(continuation)) throw failure('续作记录缺失，已保留备份，请联系管理员核对');
   if (!(await exists(file)) && (await hasBackup(file))) throw failure('原任务记录缺失，已保留备份，请联系管理员核对');
@@ -117,11 +117,11 @@ export async function readJournal(library: Library, owner: string): Promise<Jour
     creation = continueBeside(library, owner, file, continuation).finally(() => creations.delete(continuation));
     creations.set(continuation, creation);
   }
-  // Each caller may change what it gets.
+  // A copy, because each caller may change what it gets.
   return structuredClone(await creation);
 }
 
-/** Names the journal's own reads and writes, for those who report what failed. */
+/** Runs a read or write of the journal under its name, so that a caller can report which of them failed. */
 export type JournalStep = <T>(stage: 'local_record_read' | 'local_record_write', run: () => Promise<T>) => Promise<T>;
 
 const plainly: JournalStep = (_stage, run) => run();
@@ -129,19 +129,19 @@ const plainly: JournalStep = (_stage, run) => run();
 export interface Journals {
   /** For those who only read: parsed once for all of them until the file changes. */
   snapshot(owner: string): Promise<JournalHandle>;
-  /** The one way in which result saving writes the journal. What `change` teaches nothing costs no write. */
+  /** The only way in which result saving changes the journal. If `change` changes nothing, nothing is written. */
   mutate<T>(owner: string, change: (data: TaskJournal) => T | Promise<T>, step?: JournalStep): Promise<T>;
-  /** Why the last write failed, which the journal itself can't tell; empty when it succeeded. */
+  /** Why the last write failed; empty if it succeeded. The journal itself can't hold this. */
   writeFailure(): string;
 }
 
-/** Thousands of rows take a few milliseconds each time they are gone through; requests come first in between. */
+/** Going through thousands of rows takes some milliseconds. Requests that wait may run in between. */
 const breath = () => new Promise<void>(go => setImmediate(go));
 
 const MAPS = ['results', 'bindings'] as const;
 type Entry = LocalResultRow | SubmissionBinding;
 
-/** Own copies of the entries, for somebody who will change them. */
+/** Copies of the entries, which may be changed. */
 const copies = <T extends Entry>(entries: Readonly<Record<string, T>>): Record<string, T> =>
   Object.fromEntries(Object.entries(entries).map(([id, entry]) => [id, { ...entry }]));
 
@@ -156,7 +156,9 @@ const equal = (a: object, b: object): boolean => {
   );
 };
 
-/** What is as before keeps its record, and with it its text. Null when everything is. */
+/**
+ * The entries after a change. Unchanged ones stay the same objects, which keeps their encoded text. Null if nothing has changed.
+ */
 function changed<T extends Entry>(now: Record<string, T>, before: Readonly<Record<string, T>>): Record<string, T> | null {
   const ids = Object.keys(before);
   let same = Object.keys(now).length === ids.length;
@@ -171,7 +173,7 @@ function changed<T extends Entry>(now: Record<string, T>, before: Readonly<Recor
 
 export function openJournals(library: Library): Journals {
   const parsed = parsedOnce<JournalHandle>();
-  /** Written by this program: every number in them is up to date. */
+  /** Journals that this program has written: their work numbers are up to date. */
   const numbered = new WeakSet<TaskJournal>();
 
   const snapshot = async (owner: string): Promise<JournalHandle> => {

@@ -1,6 +1,6 @@
 /**
- * Every finished video lands by itself in the project that it was ordered for. This class is the table of contents and holds what
- * its parts share; the files beside it hold the work.
+ * Saves every finished video by itself in the project that it was ordered for. This class lists what can be done and holds the
+ * state that its parts share; the code is in the files beside this one.
  */
 import type { Fetch } from '../../road/fetch.ts';
 import { SentLists } from '../list-changes.ts';
@@ -15,7 +15,7 @@ import { observeOptionalUpscales, observeUpscales } from './upscales.ts';
 
 interface LocalResultsOptions {
   library: MediaLibrary;
-  /** The main process's own way to the cloud, below every local answer. */
+  /** Sends a request straight to the cloud, past everything that answers on this computer. */
   networkFetch: Fetch;
   /** Whether the cloud may be told of saved videos; on unless switched off. */
   allowReceipts?: boolean;
@@ -39,13 +39,13 @@ export class LocalResults {
   receiptTimer?: NodeJS.Timeout;
   closed = false;
   pausedForUpdate = false;
-  /** Saves that failed after their transfer had begun; a restart that drains compares it. */
+  /** How many saves failed after their transfer had begun. The restart for an update checks whether it has grown. */
   updateSaveFailures = 0;
-  /** Accounts whose broken saves have been taken up in this run. */
+  /** Accounts whose interrupted saves have been continued in this run. */
   readonly recoveredOwners = new Set<string>();
   /** The works center's lists, as JSON texts of their assets. */
   readonly sentLists = new SentLists<ListedText>();
-  /** Replies that passed and are not in the journal yet. */
+  /** Replies that are still being written into the journal. */
   readonly learning = new Set<Promise<void>>();
 
   constructor({ library, networkFetch, allowReceipts = true }: LocalResultsOptions) {
@@ -70,11 +70,11 @@ export class LocalResults {
   knownProject(owner: string, projectId: unknown, taskId?: string): Promise<KnownProject> {
     return knownProject(this, owner, projectId, taskId);
   }
-  /** Ties a video submission to its project before it leaves; other requests pass. */
+  /** Binds a video submission to its project before it leaves. Ignores other requests. */
   bindSubmission(request: Request, body: unknown): Promise<void> {
     return bindSubmission(this, request, body);
   }
-  /** Learns from a reply that passes. Nobody has to wait for it: the page gets its reply at once. */
+  /** Learns from a reply what became of a video. Nobody has to wait for this: the page gets its reply at once. */
   observe(request: Request, reply: Response, owner: string): Promise<void> {
     return observe(this, request, reply, owner);
   }
@@ -84,7 +84,7 @@ export class LocalResults {
   observeOptionalUpscales(owner: string, jobs: readonly unknown[], asked?: readonly string[]) {
     return observeOptionalUpscales(this, owner, jobs, asked);
   }
-  /** After each check of the session. */
+  /** Call it after each check of the session. */
   recover(owner: string): Promise<void> {
     return recover(this, owner);
   }

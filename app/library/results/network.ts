@@ -1,4 +1,7 @@
-/** What result saving asks the cloud by itself. It never submits or repeats anything: it reads, and sends receipts. */
+/**
+ * The requests that result saving sends by itself. They only read, and send receipts: they never order anything or repeat an
+ * order.
+ */
 import { replyJson } from '../../road/whole-response.ts';
 import { cloudJson } from '../../road/cloud-json.ts';
 import { HEADER_NAMES } from '../../rules/cloud-paths.ts';

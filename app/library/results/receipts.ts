@@ -1,6 +1,6 @@
 /**
- * Tells the cloud that a video is safe on the user's disk, and only after reading it there once more to the last byte. The cloud
- * keeps its own copy. Whatever becomes of a receipt, the file and its row stay as they are.
+ * Tells the cloud that a video is safe on the user's disk, after reading the whole file there once more. The cloud keeps its own
+ * copy. If a receipt fails, the saved file and its row stay as they are.
  */
 import { lstat } from 'node:fs/promises';
 import { isDeepStrictEqual } from 'node:util';
@@ -19,7 +19,7 @@ const RUN_MS = 60_000;
 const RUN_AGAIN_MS = 30_000;
 const MOST_ROWS = 2;
 
-/** Where an upscaled video is the final one, its own row gets the receipt. */
+/** If an upscaled video is the final one, its own row gets the receipt, not that of the original. */
 const needsReceipt = (row: LocalResultRow | undefined): row is LocalResultRow =>
   row?.protocol === 2 &&
   row.state === 'saved' &&
@@ -29,7 +29,7 @@ const needsReceipt = (row: LocalResultRow | undefined): row is LocalResultRow =>
   row.poolSaveReceipt?.state !== 'confirmed' &&
   row.poolSaveReceipt?.state !== 'not_required';
 
-/** The row as it must still stand when the receipt leaves. */
+/** The current row. Fails if the receipt no longer fits it. */
 function currentRow(data: TaskJournal, { id, taskId, upscaleSourceTaskId }: LocalResultRow): LocalResultRow {
   const row = own(data.results, id);
   const final = !upscaleSourceTaskId || rowOf(data, upscaleSourceTaskId)?.primaryResultId === id;
@@ -45,7 +45,7 @@ function currentAsset(catalog: Readonly<Catalog>, row: LocalResultRow): LibraryA
   return asset;
 }
 
-/** Tells this very file from one that took its place or was written to. */
+/** Changes when the file is replaced or written to. */
 async function identity(path: string): Promise<string> {
   const { ino, size, mtimeNs } = await lstat(path, { bigint: true });
   return [ino, size, mtimeNs].join('|');
@@ -79,7 +79,8 @@ async function acknowledge(local: LocalResults, owner: string, seen: LocalResult
   if (record.mimeType === 'video/mp4') await validateMp4File(file, size);
   active();
 
-  // Sent inside the queue, answered outside: no trash and no other account can come between the last look and the sending.
+  // Send the receipt inside the write queue: the file can't be trashed between the last check and the sending. Wait for the
+  // answer outside, so that it holds up no other change.
   const { answer } = await library.exclusive(async () => {
     active();
     const now = currentRow((await local.snapshot(owner)).data, row);
@@ -129,7 +130,7 @@ async function run(local: LocalResults, owner: string, signal: AbortSignal): Pro
   }
 }
 
-/** Runs for the account that is signed in, or joins the run that it has. */
+/** Sends the receipts of the signed-in account. If a run is already doing this, waits for that one. */
 export function acknowledgeSavedPoolVideos(local: LocalResults): Promise<void> {
   const { library } = local;
   const owner = library.getOwner();

@@ -33,7 +33,7 @@ const inCloud = async (taskId: string) =>
 const receipts = () => t.asked(/local-receipt$/, 'POST');
 
 describe('a finished video', () => {
-  it('lands under its number, to the last byte, and the cloud is told what is there', async () => {
+  it('is saved completely under its number, and the cloud gets a receipt for it', async () => {
     const [first, second] = [await t.order(), await t.order()];
     await t.results.drain();
     await t.results.acknowledge();
@@ -64,7 +64,7 @@ describe('a finished video', () => {
     expect(await videos()).toEqual(['12.mp4']);
   });
 
-  it('is the upscaled one where the cloud makes one', async () => {
+  it('is the upscaled one if the cloud upscales it', async () => {
     cloud.arm('video.upscale', { status: 'processing' });
     const { answer } = await t.order();
     await t.results.drain();
@@ -81,7 +81,7 @@ describe('a finished video', () => {
     expect(receipts().map(entry => entry.status)).toEqual([200]);
   });
 
-  it('of one account never lands in the folder of the next, and is saved when its owner returns', async () => {
+  it('is not saved while another account is signed in, but once its owner is back', async () => {
     const held = cloud.arm('hold', { match: { path: /content$/ } });
     await t.order();
     const pass = t.results.drain();
@@ -108,7 +108,7 @@ describe('a finished video', () => {
     expect((await row(answer.task_id))?.state).toBe('saved');
   });
 
-  it('that was moved away and has expired since is whole again once its file is back', async () => {
+  it('that was moved away and has expired since counts as saved again once its file is back', async () => {
     const { answer } = await t.order();
     await t.results.drain();
     const [file, elsewhere] = [join(t.projectFolder, '视频/12.mp4'), join(t.projectFolder, '12.mp4')];
@@ -123,7 +123,7 @@ describe('a finished video', () => {
     expect((await t.call('GET', 'results')).body.downloads[0]).toMatchObject({ state: 'saved', error: '' });
   });
 
-  it('that fails is tried again later and later, and never when the task is gone', async () => {
+  it('that fails is tried again after longer and longer waits, but not once the task is gone', async () => {
     const { answer } = await t.order();
     cloud.arm('burst', { times: 3, match: { path: /content$/ } });
     for (const wait of [15_000, 30_000, 60_000]) {
@@ -143,7 +143,7 @@ describe('a finished video', () => {
     expect(t.asked(/content$/).length).toBe(4);
   });
 
-  it('is told as not saved while the journal cannot be written, and saved once it can', async () => {
+  it('is reported as not saved while the journal cannot be written, and saved once it can', async () => {
     await t.order();
     const saveFailure = async () => (await t.call('GET', 'project-results')).body.saveFailure;
     const backup = join(t.library.accountRoot('demo'), '自动保存记录.json.backup-1.json');
@@ -156,7 +156,7 @@ describe('a finished video', () => {
     expect([await videos(), await saveFailure()]).toEqual([['12.mp4'], '']);
   });
 
-  it('stays saved when an earlier question about its task fails late', async () => {
+  it('stays saved when an earlier request about its task fails late', async () => {
     const { body } = await t.person.post('/api/derodo/v1/videos', t.body(), { 'Idempotency-Key': 'late' });
     const local = await t.start(async request => {
       if (!request.url.endsWith(`/v1/videos/${body.task_id}`)) return t.person.fetch(request);
@@ -174,7 +174,7 @@ describe('a finished video', () => {
     expect(await row(body.task_id)).toMatchObject({ state: 'saved', error: '' });
   });
 
-  it('is finished before an update restarts the program, and the next one waits', async () => {
+  it('is saved completely before an update restarts the program, and the next one waits', async () => {
     const held = cloud.arm('hold', { match: { path: /content$/ } });
     await t.order();
     const pass = t.results.drain();
@@ -200,7 +200,7 @@ describe('an order', () => {
     ['for a project that is gone', () => submit({ projectId: 'old' }), '项目不存在或已移除，请先打开有效项目', 404],
     ['without a key', () => submit({ projectId: 'p' }, {}), '视频提交缺少固定任务编号，请刷新后重试', 400],
     ['of another account', () => submit({ projectId: 'p' }, { 'X-Workspace-Owner': 'ben' }), '账号已切换', 409],
-  ])('%s does not leave', async (_case, order, message, status) => {
+  ])('%s is not sent', async (_case, order, message, status) => {
     await expect(order()).rejects.toMatchObject({ message, status });
     expect(await bound()).toEqual([]);
   });
@@ -213,7 +213,7 @@ describe('an order', () => {
     expect(await bound()).toEqual(['k1']);
   });
 
-  it('that is text analysis passes unbound', async () => {
+  it('for text analysis is sent without a project', async () => {
     await submit({ messages: [] }, {}, '/api/derodo/v1/chat/completions');
     expect(await bound()).toEqual([]);
   });
@@ -261,7 +261,7 @@ describe('what pages do with results', () => {
     expect(await videos()).toEqual([]);
   });
 
-  it('a number given late names the card, not the file that is already there', async () => {
+  it('a number that comes late is shown on the card, and the saved file keeps its name', async () => {
     const { answer } = await t.order({ taskNo: '' });
     await t.results.drain();
     const [file] = await videos();
@@ -274,7 +274,7 @@ describe('what pages do with results', () => {
     expect(await videos()).toEqual([file]);
   });
 
-  it('a task of before gets its project, and its video', async () => {
+  it('an older task can be given a project, and its video is saved there', async () => {
     const { body } = await t.person.post('/api/derodo/v1/videos', t.body(), { 'Idempotency-Key': 'old' });
     await act({ action: 'bind', projectId: 'p', taskId: body.task_id, taskNo: '3' }, 'project-results');
     await t.results.drain();
@@ -296,7 +296,7 @@ describe('what pages do with results', () => {
   });
 });
 
-it('answers a saved picture at its own address, and its preview with a small one', async () => {
+it('serves a saved picture at its own address, and a small one as its preview', async () => {
   const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const;
   const large = await sharp({ create: { width: 1200, height: 900, channels: 3, background: 'black', noise } })
     .png()

@@ -1,6 +1,7 @@
 /**
- * What the journal knows of a video that lands by itself: the binding ties a paid submission to its project before it leaves, the
- * row follows the task until its video stands in that project's folder. Both change only inside a journal write.
+ * What the journal knows about a video that is saved by itself. The binding ties a paid submission to its project before the
+ * request leaves. The row follows the task until its video is in that project's folder. Both are changed only inside a journal
+ * write.
  */
 import { createHash } from 'node:crypto';
 import { Failure } from '../../rules/failure.ts';
@@ -66,7 +67,7 @@ export interface LocalResultRow {
   name: string;
   kind: 'video';
   state: ResultState;
-  /** 2 since results belong to projects; rows without it are shown and never touched. */
+  /** 2 for rows that belong to a project. Older rows don't have it: they are shown, but never changed. */
   protocol?: number;
   attempts: number;
   nextAt?: number;
@@ -88,7 +89,7 @@ export interface LocalResultRow {
   workNo?: string;
   upscale?: UpscaleJob;
   upscaleCheckAt?: number;
-  /** It is settled which video is the final one. */
+  /** It is certain which video is the final one: the original or an upscaled one. */
   upscaleDone?: boolean;
   /** The row of the upscaled video, when that is the final one. */
   primaryResultId?: string;
@@ -156,7 +157,7 @@ export function newRow(
   return row;
 }
 
-/** The submission has become a task. Neither ever changes its partner or its project afterwards. */
+/** Connects a submission to its task. Afterwards neither of them can change its partner or its project. */
 export function attachTask(data: ResultRecords, binding: SubmissionBinding, task: string): LocalResultRow | undefined {
   if (!validId(task)) return undefined;
   const known = rowOf(data, task);
@@ -175,7 +176,7 @@ export function attachTask(data: ResultRecords, binding: SubmissionBinding, task
 const SETTLED: readonly ResultState[] = ['saved', 'discarded', 'expired'];
 const UNDER_WAY: readonly ResultState[] = ['queued', 'saving', 'error'];
 
-/** Moves the row on by what the cloud says of its task. */
+/** Updates the row from what the cloud says about its task. */
 export function applyStatus(row: LocalResultRow | undefined, reply: unknown): void {
   if (!row || SETTLED.includes(row.state)) return;
   const status = statusWord(fieldOf(reply, 'status', 'generation_status'));

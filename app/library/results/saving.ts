@@ -1,6 +1,7 @@
 /**
- * Brings one row a step further, up to the video in the project's folder under the number that the user knows. Whatever fails is
- * noted on the row and tried again; only a task that the cloud declares gone, or a video in the trash, ends it.
+ * Takes one row on towards its end: the video in the project's folder, named with the number that the user knows. Every failure
+ * is noted on the row and tried again later. Only a task that is gone or has failed, or a video in the trash, ends a row without
+ * a file.
  */
 import { objectOf, own } from '../../rules/records.ts';
 import { SaveError, type SaveFailure, type SaveStage, saveFailure } from '../../rules/save-failures.ts';
@@ -50,7 +51,7 @@ export async function processRow(
       if (row && !unless.includes(row.state)) Object.assign(row, fields);
     });
 
-  /** Whether this very video is the one to save; an upscaled one takes its place. */
+  /** Whether this video is the one to save. If the cloud upscales it, the upscaled one is saved instead. */
   const isFinalVideo = async ({ taskId }: LocalResultRow): Promise<boolean> => {
     stage = 'check_delivery';
     const answer = objectOf(await readNetwork(local, owner, upscaleList([taskId]), signal));
@@ -67,7 +68,7 @@ export async function processRow(
   };
 
   try {
-    // Numbers are settled before anything is saved under them.
+    // Every write of the journal assigns missing work numbers. The video is saved under its number, so this comes first.
     await local.mutate(owner, () => {});
     let row = await read();
     if (row?.protocol !== 2 || ENDED.includes(row.state)) return;
@@ -119,8 +120,8 @@ export async function processRow(
     if (!assetId) throw new SaveError('未收到本地素材编号');
     row = await read();
     if (!row) return;
-    // A video that was once reported as saved, or that the user has named, keeps its name: other programs may hold its path. One
-    // that was only stored when the program stopped still gets its number.
+    // Only a new file gets its number as name. A video that was reported as saved before, or that the user has renamed, keeps its
+    // name: other programs may use its path. If the program stopped after storing the file, the file still gets its number now.
     const isNew = !own(catalog.assets, id) || (!row.savedAt && saved.asset.version === 1);
     const name = numberedName(row);
     if (isNew && name) await library.renameAsset(owner, assetId, name, { taskNumberFilename: true });
@@ -142,7 +143,7 @@ export async function processRow(
     const { unavailable, unavailableReason, retryAfter } = objectOf(error);
     await local.mutate(owner, ({ results }) => {
       const row = own(results, id);
-      // A page may have brought the news while this question was out: its failure says nothing against the finished video.
+      // While this lookup ran, a page may have learned that the video is finished. Then it doesn't matter that the lookup failed.
       if (!row || row.state === 'discarded' || (options.lookupOnly && row.completed)) return;
       const { message, ...noted } = failure;
       const attempt = row.attempts + 1;

@@ -1,6 +1,6 @@
 /**
- * Decides when something is done for the rows of the journal. One pass at a time looks up what is still unknown and saves what is
- * finished; status questions have a worker of their own, so that a slow answer never keeps a video waiting.
+ * Decides when something is done for the rows of the journal. One pass at a time looks up unknown tasks and saves finished
+ * videos. A separate worker asks for the status of tasks, so that a slow answer never delays a save.
  */
 import { own, objectOf } from '../../rules/records.ts';
 import type { TaskJournal } from './journal.ts';
@@ -17,7 +17,7 @@ const FAILED_CHECK_MS = 600_000;
 
 const due = (time: number | undefined, now: number): boolean => (time ?? 0) <= now;
 
-/** Asks for a pass. It never keeps the program alive. */
+/** Starts a pass after the delay, or wakes the one that is running. The timer doesn't keep the program open. */
 export function schedule(local: LocalResults, delayMs = 0): void {
   if (local.closed || local.pausedForUpdate) return;
   if (!delayMs && local.running) {
@@ -36,7 +36,7 @@ const WORK_STATES = ['waiting', 'queued', 'error'];
 const isDue = (row: LocalResultRow, now: number): boolean =>
   row.protocol === 2 && WORK_STATES.includes(row.state) && due(row.nextAt, now);
 
-/** Finished videos of which it is not settled yet whether an upscaled one takes their place. */
+/** Finished videos that an upscaled one may still replace or follow. */
 const needsCheck = (row: LocalResultRow, now: number): boolean =>
   row.protocol === 2 &&
   row.completed === true &&
@@ -71,7 +71,7 @@ class Pass {
   readonly controller = new AbortController();
   wakes = 0;
   finished = false;
-  /** It stopped at its limit, or something came after its end. */
+  /** Another pass has to follow at once: this one reached its limit, or there was news after its end. */
   more = false;
   private started = 0;
   private idle = 0;
@@ -93,13 +93,13 @@ class Pass {
     return this.finished || stopped || this.controller.signal.aborted;
   }
 
-  /** Somebody outside has news; if they come too late for this pass, another follows at once. */
+  /** Tells the pass that there is something new. If the pass has already ended, another one follows at once. */
   readonly wake = (): void => {
     if (this.over) this.more = true;
     this.wakeUp();
   };
 
-  /** Idle workers look again. */
+  /** Lets idle workers look for work again. */
   private wakeUp(): void {
     this.wakes++;
     const { waiting } = this;
@@ -121,7 +121,7 @@ class Pass {
       return;
     }
     await local.mutate(owner, journal => {
-      // Nobody else can be saving it: the program was stopped in the middle.
+      // Only one pass runs at a time. So if a row is already being saved, the program was stopped in the middle of it.
       for (const row of Object.values(journal.results))
         if (row.protocol === 2 && row.state === 'saving') Object.assign(row, { state: 'queued', nextAt: 0 });
     });

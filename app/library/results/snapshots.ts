@@ -17,7 +17,7 @@ import { type JournalHandle, journalNotice, type TaskJournal } from './journal.t
 import type { LocalResults } from './local-results.ts';
 import type { LocalResultRow, UpscaleJob } from './rows.ts';
 
-/** Each group is one question about files. */
+/** The system is asked about the files of this many assets at once. */
 const SIDE_BY_SIDE = 1024;
 
 async function inGroups<T, R>(items: readonly T[], work: (item: T) => Promise<R>): Promise<R[]> {
@@ -29,7 +29,7 @@ async function inGroups<T, R>(items: readonly T[], work: (item: T) => Promise<R>
 
 const numberedData = new WeakMap<JournalHandle, TaskJournal>();
 
-/** The journal with every number as the next write will leave it. */
+/** The journal with all work numbers, as the next write will assign them. */
 function numbered(handle: JournalHandle): TaskJournal {
   const known = numberedData.get(handle);
   if (known) return known;
@@ -46,7 +46,7 @@ interface FoundFile {
   message?: string;
 }
 
-/** What a listing has read already, for all its files. */
+/** What one listing reads once for all its files. */
 interface Listing {
   library: MediaLibrary;
   owner: string;
@@ -122,15 +122,18 @@ function download(row: LocalResultRow, listed: ListedAsset | undefined): object 
   return row.protocol === 2 ? row : { ...row, state: 'paused', error: '', note: '旧任务尚未指定项目' };
 }
 
-/** It holds because an asset that changes is another object. */
+/** Safe as a cache key: changing an asset always creates a new object. */
 const assetTexts = new WeakMap<LibraryAsset, ListedText>();
 
-/** Encoded anew only when the asset or its state has changed. Encoding costs more than looking at the file. */
+/**
+ * The entry as JSON. It is encoded again only if the asset or its state has changed, because that takes longer than looking at
+ * the file.
+ */
 function textOf({ asset, state }: ListedAsset): ListedText {
   const stateText = JSON.stringify(state);
   const known = assetTexts.get(asset);
   if (known?.state === stateText) return known;
-  // The state says whether it is saved, and the page form that it is.
+  // The asset's kept text says that it is saved here, so it can only be used if that is true.
   const { localSaved, ...more } = state;
   const text = localSaved
     ? Buffer.concat([pageText(asset).subarray(0, -1), Buffer.from(`,${JSON.stringify(more).slice(1)}`)])
@@ -148,8 +151,8 @@ function withAssets(fields: object, texts: readonly Buffer[]): Buffer<ArrayBuffe
 }
 
 /**
- * As JSON. Every file is looked at each time: nothing tells the program that one was changed from outside. A page that names the
- * list it has gets only the assets that have changed since.
+ * All files of the account, as JSON. Each file is looked at every time, because the program isn't told when another one changes
+ * it. A page that names the list it has gets only the assets that have changed since.
  */
 export async function accountSnapshot(local: LocalResults, owner: string, named: string | null): Promise<Buffer<ArrayBuffer>> {
   const { library } = local;
@@ -249,7 +252,7 @@ async function projectResult(listing: Listing, { results }: TaskJournal, row: Lo
     const file = asset?.relative ? await findFile(listing, asset, asset) : undefined;
     if (file && !file.problem) {
       filePath = file.path;
-      // A file that was away while the cloud let go of the video may be back.
+      // The task expired while the file was away, and now the file is back.
       [state, error, unavailableReason] = ['saved', '', ''];
     } else if (state === 'saved') {
       state = 'missing';
@@ -293,7 +296,7 @@ export async function projectSnapshot(local: LocalResults, owner: string, projec
   const catalog = await library.snapshot(owner);
   const listing: Listing = { library, owner, catalog, folders: new Map() };
   const here = (record: { projectId: string }) => !projectId || record.projectId === projectId;
-  // An upscaled video is shown by the card of its source, unless it was ordered by itself.
+  // An upscaled video is shown on the card of its source, unless the user ordered it separately.
   const rows = Object.values(journal.results).filter(
     row => row.protocol === 2 && !row.sourceOnly && here(row) && (!row.upscaleSourceTaskId || row.optionalUpscaleId),
   );

@@ -54,7 +54,7 @@ export async function testResults(cloud: SimulatedCloud) {
     start,
     origin,
     projectFolder: join(library.accountRoot('demo'), '星光旅行'),
-    /** What a page does to order a video, with the road around it. */
+    /** Orders a video as a page does, together with what the main process does for it. */
     async order(fields: object = {}, local = results) {
       const key = `web:j2:${Date.now()}:order-${String(++orders).padStart(6, '0')}`;
       const body = this.body(fields);

@@ -1,6 +1,6 @@
 /**
- * The cloud may upscale a finished video. Then the upscaled one is what the customer ordered, and the first is never saved. An
- * optional upscale, ordered later, is a further work of its own.
+ * The cloud may upscale a finished video. Then the upscaled one is what the customer ordered, and the original is never saved. An
+ * optional upscale, which is ordered later, is a work of its own.
  */
 import { objectOf, setOwn, stringOf } from '../../rules/records.ts';
 import { cut } from '../../rules/text.ts';
@@ -28,7 +28,7 @@ function sourceRow(data: TaskJournal, taskId: unknown): LocalResultRow | undefin
   return row?.protocol === 2 && !row.upscaleSourceTaskId ? row : undefined;
 }
 
-/** The upscaled video, ready to be fetched. */
+/** Adds a row for the upscaled video, which is ready to be fetched. */
 function addUpscaled(
   data: TaskJournal,
   parent: LocalResultRow,
@@ -65,7 +65,7 @@ export async function observeUpscales(
       if (!inactive.includes(id)) continue;
       row.upscaleDone = true;
       if (!row.upscale || row.upscale.status === 'succeeded') continue;
-      // The job is gone without a video: the first one is the final one after all.
+      // The job has ended without a video, so the original is the final one.
       delete row.upscale;
       if (row.state === 'upscale_waiting') Object.assign(row, { state: 'queued', nextAt: 0 });
     }

@@ -1,7 +1,7 @@
 /**
- * A file that grows while its bytes arrive. They are hashed and written in large blocks, the disk working beside the line, and each
- * block is read back and compared: what the file holds is what came. It may begin again from nothing when the cloud turns out to
- * hold another version.
+ * A file that grows while its bytes arrive. They are hashed and written in large blocks while the next ones are received. Each
+ * block is read back and compared, so that the file certainly holds what arrived. The file can start again from nothing if the
+ * cloud turns out to have another version.
  */
 import { createHash, type Hash } from 'node:crypto';
 import type { FileHandle } from 'node:fs/promises';
@@ -9,7 +9,7 @@ import { SaveError } from '../../rules/save-failures.ts';
 
 const HEAD_SIZE = 64;
 const BLOCK_SIZE = 1 << 20;
-/** So often the disk is told to begin, or all of a large video would wait for the end. */
+/** Bytes between two flushes. With a single flush at the end, a large video would have to wait long for the disk there. */
 const FLUSH_EVERY = 64 * BLOCK_SIZE;
 
 export interface ReadResult {
@@ -19,13 +19,13 @@ export interface ReadResult {
   contentHash: string;
 }
 
-/** Marks what the file system threw: no code of the network can say otherwise, and no other try of the line mends it. */
+/** Marks an error of the file system, so that nobody takes it for a network error: downloading again wouldn't help. */
 export function localFailure(error: unknown): never {
   throw Object.assign(error as Error, { localWrite: true, saveStage: 'write_file' });
 }
 
 export class GrowingFile {
-  /** Of all that came, also of what is still on its way to the disk. */
+  /** All bytes that have arrived, also those that aren't written yet. */
   size = 0;
   head: Uint8Array = new Uint8Array();
   private hash: Hash = createHash('sha256');
@@ -54,24 +54,24 @@ export class GrowingFile {
     }
   }
 
-  /** Gives the block to the disk; the next one fills meanwhile. */
+  /** Starts to write the full block. The next one fills while the disk works. */
   private async pass(): Promise<void> {
     await this.writing;
     const block = this.block.subarray(0, this.filled);
     const position = this.size - this.filled;
     this.writing = this.store(block, position);
-    this.writing.catch(() => {}); // raised by whoever waits next
+    this.writing.catch(() => {}); // thrown where `writing` is awaited next
     this.hash.update(block);
     [this.block, this.spare, this.filled] = [this.spare, this.block, 0];
     if (this.size % FLUSH_EVERY === 0) this.flush();
   }
 
-  /** The system tells of a failed flush only once: it has to be remembered, for a later one would succeed. */
+  /** The system reports a failed flush only once, and a later flush would succeed. So the failure is kept until `settle`. */
   private flush(): void {
     if (!this.flushed) return;
     this.flushed = false;
     this.flushing = this.handle.datasync().then(() => void (this.flushed = true), localFailure);
-    this.flushing.catch(() => {}); // raised at the end
+    this.flushing.catch(() => {}); // thrown in `settle`
   }
 
   private async store(block: Uint8Array, position: number): Promise<void> {
@@ -81,7 +81,7 @@ export class GrowingFile {
       throw new SaveError('本地文件写入校验失败，请重试', { saveStage: 'verify_file', status: 500, localWrite: true });
   }
 
-  /** Writes a part wherever it belongs; it counts for neither size nor hash, and its owner proves it. */
+  /** Writes a part at any position. `size` and the hash leave it out, so the caller has to check it. */
   async writeAt(chunk: Uint8Array, position: number): Promise<void> {
     for (let done = 0; done < chunk.length; ) {
       const { bytesWritten } = await this.handle.write(chunk, done, chunk.length - done, position + done).catch(localFailure);
@@ -100,14 +100,14 @@ export class GrowingFile {
     this.hash = createHash('sha256');
   }
 
-  /** Everything that came is in the file. */
+  /** Resolves when everything that arrived is in the file. */
   async settle(): Promise<void> {
     if (this.filled) await this.pass();
     await this.writing;
     await this.flushing;
   }
 
-  /** Once, at the end. */
+  /** Call it once, at the end. */
   async result(): Promise<ReadResult> {
     await this.settle();
     return { size: this.size, head: this.head, contentHash: this.hash.digest('hex') };

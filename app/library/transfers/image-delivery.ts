@@ -1,6 +1,7 @@
 /**
- * A generated picture can be read from the cloud or, under a short-lived signed address, from a store beside it. Which way is the
- * faster one changes from line to line, so the reader may ask for the other. Whatever is wrong with the store, the cloud answers.
+ * Fetches generated pictures from the cloud or from the picture store, which uses signed addresses that soon expire. Which of
+ * them is faster depends on the user's connection, so the reader can switch. If anything is wrong with the store, the cloud
+ * answers.
  */
 import type { Fetch } from '../../road/fetch.ts';
 import { HEADER_NAMES, resourceOf } from '../../rules/cloud-paths.ts';
@@ -15,7 +16,7 @@ export const RANGE_BYTES = 131_072;
 const HEADERS_WITHIN_MS = 10_000;
 const LEAST_LIFE_MS = 5000;
 
-/** Exactly the form that the store signs; anything else is never asked. */
+/** Accepts only the exact form that the store signs. No other address is ever requested. */
 export function allowedImageSource(value: string): boolean {
   if (value.length >= 1024 || !URL.canParse(value)) return false;
   const { origin, username, password, pathname, searchParams: query } = new URL(value);
@@ -41,7 +42,7 @@ interface ImageDeliveryOptions {
 
 export interface ImageDelivery {
   (request: Request, options?: { alternate?: boolean }): Promise<Response>;
-  /** The next requests go the other way. */
+  /** Switches between the cloud and the store for the next requests. */
   retryRoute(): void;
 }
 
@@ -65,7 +66,7 @@ export function createImageDelivery(options: ImageDeliveryOptions): ImageDeliver
       const value = request.headers.get(name);
       if (value !== null) headers.set(name, value);
     }
-    // Bounds the wait for the headers; the body still ends with the caller.
+    // Limits only the wait for the headers. The body is read for as long as the caller wants.
     const late = new AbortController();
     const timer = setTimeout(() => late.abort(new Error('The picture store does not answer')), HEADERS_WITHIN_MS);
     const signal = AbortSignal.any([request.signal, late.signal]);

@@ -42,7 +42,7 @@ describe('a picture is complete and of one version', () => {
   it.each<[string, Uint8Array, Answer[], requests: number]>([
     ['over four connections', picture, [image(picture)], 6],
     ['in one range', picture.subarray(0, RANGE), [image(picture.subarray(0, RANGE))], 1],
-    ['where ranges are answered with everything', picture, [image(picture, { whole: true })], 1],
+    ['when the whole picture answers a range', picture, [image(picture, { whole: true })], 1],
     ['when the first range breaks', picture, [cut, image(picture)], 6],
     ['when later ranges break', picture, [image(picture), cut, cut, image(picture)], 8],
     ['when another version answers the rest', other, [image(picture), image(other)], 0],
@@ -78,7 +78,7 @@ describe('the picture store', () => {
     [source.replace(IMAGE_STORE_ORIGIN, 'https://elsewhere.example'), false],
   ])('%s: %s', (address, allowed) => expect(allowedImageSource(address)).toBe(allowed));
 
-  it('is asked for a picture without the session, and replaced by the cloud when anything is wrong', async () => {
+  it('is asked without the session’s cookies, and if anything is wrong the cloud sends the picture', async () => {
     const toStore: Request[] = [];
     const toCloud: (string | null)[] = [];
     let type = 'image/png';

@@ -39,10 +39,10 @@ const cutShort = () => new SaveError('图片下载未完成，请重试保存');
 const unavailable = ({ status }: Response) =>
   new SaveError(`原图片暂时无法下载（HTTP ${status}），请重试保存`, { status: status === 416 ? 502 : status });
 
-/** The server sends whole pictures only, after all. */
+/** The server sends the whole picture instead of a range. */
 class RangesUnsupported extends Error {}
 
-/** No other try mends a refusal or a full disk. Silence it may. */
+/** Whether trying again can't help: after a refusal or with a full disk. After a silence it may help. */
 const isFinal = (error: unknown): boolean => {
   const { status, code, localWrite } = objectOf(error);
   return localWrite === true || (Boolean(status) && code !== 'MEDIA_IDLE_TIMEOUT');
@@ -50,7 +50,7 @@ const isFinal = (error: unknown): boolean => {
 
 const isText = ({ headers }: Response): boolean => /json|text\//i.test(headers.get('content-type') ?? '');
 
-/** What one picture is known to be, from its first range on. */
+/** What the first range tells about the picture. */
 interface Picture {
   tag: string;
   total: number;
@@ -84,7 +84,7 @@ export async function readImageResult(options: ImageReadOptions): Promise<ReadRe
     return deliver(new Request(request, { headers, signal, redirect: 'manual' }), route);
   };
 
-  /** Checks a partial reply and learns from it what the picture is. */
+  /** Checks the headers of a partial reply, and keeps the picture's tag and size from them. */
   const acceptRange = ({ headers }: Response, start: number, end: number): number => {
     const range = contentRange(headers.get('content-range'));
     const tag = strongTag(headers.get('etag'));
@@ -104,7 +104,7 @@ export async function readImageResult(options: ImageReadOptions): Promise<ReadRe
     return range.end + 1;
   };
 
-  /** One range after what is there, or the whole picture where the server sends no ranges. True when it is complete. */
+  /** Reads the next range, or the whole picture if the server sends no ranges. True if the picture is then complete. */
   const readNext = async (): Promise<boolean> => {
     const slow = new AbortController();
     const tooSlow = () => slow.abort(new SaveError('图片分段读取超时，请重试保存'));
@@ -170,7 +170,7 @@ export async function readImageResult(options: ImageReadOptions): Promise<ReadRe
     }
   };
 
-  /** The file as it stands on the disk, in order: its parts came in any. */
+  /** Hashes the finished file from the disk: its parts arrived in any order, so they couldn't be hashed before. */
   const hashWhole = async (): Promise<string> => {
     const hash = createHash('sha256');
     const piece = Buffer.allocUnsafe(RANGE_BYTES);

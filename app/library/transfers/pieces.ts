@@ -1,8 +1,8 @@
 import type { Deadline } from '../../rules/deadline.ts';
 
 /**
- * The chunks of a body, each waited for under the deadline. Only the wait counts as silence, not what is done with a chunk. Whoever
- * stops early, or fails, also ends the transfer.
+ * The chunks of a body. The deadline's limit for silence counts only while waiting for a chunk, not while the caller works with
+ * it. If the caller stops early or fails, the transfer ends too.
  */
 export async function* pieces(body: ReadableStream<Uint8Array>, limit: Deadline): AsyncGenerator<Uint8Array, void, undefined> {
   const reader = body.getReader();

@@ -1,6 +1,6 @@
 /**
- * How much of the machine and the line the program's own transfers may take: how many at once, how long a read may stall, how
- * long a whole transfer may last. A limit only ends work that runs too long; none delays its start.
+ * Limits for the program's own transfers: how many run at once, how long a read may stall, and how long a whole transfer may
+ * last.
  */
 
 const BUDGETS = {
@@ -32,5 +32,5 @@ export function transferPolicy(options: Partial<TransferBudgets> = {}): Readonly
   return Object.freeze(Object.fromEntries(entries) as TransferBudgets);
 }
 
-/** A transfer of many minutes goes on as long as each of its totals brings this much. */
+/** A long transfer may go on after each time limit if at least this much has arrived in it. */
 export const WORTH_GOING_ON = 8 * 1024 ** 2;

@@ -106,7 +106,7 @@ describe('staged media', () => {
     ],
     ['the source leads elsewhere', { input: { dataUrl: '//evil.test/api/library/assets/a1/content' } }, { status: 400 }],
     ['the result is not ready', { kind: 'video', input: { taskId: 't' }, reply: pending(500) }, { status: 409, retryAfter: 120 }],
-    ['it says so in another way', { kind: 'video', input: { taskId: 't' }, reply: pending(5, false) }, { status: 502 }],
+    ['it says so in an unknown form', { kind: 'video', input: { taskId: 't' }, reply: pending(5, false) }, { status: 502 }],
   ])('refused when %s', async (_case, how, error) => {
     await expect(stage(how)).rejects.toMatchObject(error);
   });

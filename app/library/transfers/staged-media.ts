@@ -1,4 +1,4 @@
-/** Downloads one media source into a temporary file and proves it complete, before the library makes it its own. */
+/** Downloads one media source into a temporary file and checks that it is complete, before the library takes it. */
 import { replyJson } from '../../road/whole-response.ts';
 import type { Fetch } from '../../road/fetch.ts';
 import { inClass } from '../../rules/cloud-paths.ts';

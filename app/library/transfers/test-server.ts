@@ -1,4 +1,4 @@
-/** A real server on this computer that behaves as badly as a test wants it to. */
+/** A real server on this computer, which fails in the ways that a test asks for. */
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Fetch } from '../../road/fetch.ts';
@@ -40,7 +40,7 @@ export interface ServeOptions {
   headers?: Record<string, string>;
 }
 
-/** Serves a file with ranges, as the cloud does, but for what the options spoil. */
+/** Serves a file with ranges, as the cloud does, except for the faults in the options. */
 export const serve =
   (file: Uint8Array, options: ServeOptions = {}): Answer =>
   async (request, reply) => {
@@ -61,7 +61,7 @@ export const serve =
       await new Promise(done => setTimeout(done, 10));
     }
     if (!trickle) await new Promise(done => reply.write(sent, done));
-    // Time for the bytes to leave: a broken connection takes what is on its way with it.
+    // Wait until the bytes have left: those still on their way are lost when the connection breaks.
     if (sent.length < part.length) setTimeout(() => reply.destroy(), 50);
     else reply.end();
   };

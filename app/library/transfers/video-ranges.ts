@@ -1,6 +1,6 @@
 /**
- * Reads the rest of a video in small blocks over two connections. Some lines give each connection a trickle only; blocks also lose
- * little when one breaks. All of them must belong to the same video.
+ * Reads the rest of a video in small blocks over two connections. This is faster where each connection is slow, and little is
+ * lost when one breaks. All blocks must belong to the same video.
  */
 import { replyJson } from '../../road/whole-response.ts';
 import type { Fetch } from '../../road/fetch.ts';
@@ -26,16 +26,16 @@ const BLOCK_BYTES = 131_072;
 const LANES = 2;
 const TRIES = 3;
 
-/** A tag that proves equality byte for byte. Unlike elsewhere it may be empty. */
+/** A strong tag, which proves equality byte for byte. Unlike in `strongTag`, it may be empty. */
 export const STRONG_QUOTED = /^"[\x21\x23-\x7e\x80-\xff]*"$/;
 
 export const isMp4 = (headers: Headers): boolean => /^video\/mp4\s*(?:;|$)/i.test(headers.get('content-type') ?? '');
 
-/** What a refusal says; nothing when it says it in no known form. */
+/** The JSON of a refusal; undefined if it has none. */
 export const errorDetail = async (reply: Response): Promise<unknown> =>
   reply.headers.get('content-type')?.includes('json') ? replyJson(reply) : undefined;
 
-/** Another video stands there now: everything read so far is void. */
+/** The cloud now has another video, so everything read so far is useless. */
 const changed = () =>
   Object.assign(new SaveError('视频版本或续传范围已变化，重新读取', { saveReason: 'incomplete' }), { changed: true });
 
@@ -102,13 +102,13 @@ export async function* readVideoRanges(options: VideoRangesOptions): AsyncGenera
     }
   };
 
-  // As many blocks wait in memory as there are lanes, and no more.
+  // At most `LANES` blocks are read ahead into memory.
   const ahead: Promise<Uint8Array>[] = [];
   let next = offset;
   const begin = () => {
     if (next >= total) return;
     const block = readBlock(next);
-    block.catch(() => {}); // raised when its turn comes
+    block.catch(() => {}); // thrown when the block is awaited
     ahead.push(block);
     next += BLOCK_BYTES;
   };

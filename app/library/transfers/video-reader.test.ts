@@ -36,16 +36,16 @@ const half = serve(video, { cutAt: 300_000 });
 const WEAK = { ETag: 'W/"one"', 'Last-Modified': 'Mon, 01 Jun 2026 10:00:00 GMT' };
 const DATED = 'Mon, 01 Jun 2026 10:00:00 GMT';
 
-describe('a video is complete and right, whatever the line does', () => {
+describe('a video is complete and correct when', () => {
   it.each<[string, Answer[], Uint8Array, parts: ('all' | 'rest')[]]>([
-    ['nothing happens', [serve(video)], video, ['all']],
-    ['it breaks after half', [half, serve(video)], video, ['all', 'rest']],
-    ['it breaks twice', [half, serve(video, { cutAt: 200_000 }), serve(video)], video, ['all', 'rest', 'rest']],
-    ['the video has changed meanwhile', [half, serve(other, { tag: '"two"' })], other, ['all', 'rest']],
-    ['a range is answered with everything', [half, serve(video, { whole: true })], video, ['all', 'rest']],
+    ['nothing goes wrong', [serve(video)], video, ['all']],
+    ['the connection breaks after half', [half, serve(video)], video, ['all', 'rest']],
+    ['the connection breaks twice', [half, serve(video, { cutAt: 200_000 }), serve(video)], video, ['all', 'rest', 'rest']],
+    ['the video has changed by then', [half, serve(other, { tag: '"two"' })], other, ['all', 'rest']],
+    ['the whole video answers a range', [half, serve(video, { whole: true })], video, ['all', 'rest']],
     ['another video answers the range', [half, serve(other, { tag: '"one"' }), serve(other)], other, ['all', 'rest', 'all']],
     [
-      'the rest begins elsewhere',
+      'the range begins at another byte',
       [half, serve(video, { headers: { 'Content-Range': 'bytes 299000-599999/600000' } }), serve(video)],
       video,
       ['all', 'rest', 'all'],
@@ -56,9 +56,9 @@ describe('a video is complete and right, whatever the line does', () => {
       other,
       ['all', 'rest', 'all'],
     ],
-    ['nothing proves which video it is', [serve(video, { tag: '', cutAt: 9 }), serve(video)], video, ['all', 'all']],
+    ['no header identifies the video', [serve(video, { tag: '', cutAt: 9 }), serve(video)], video, ['all', 'all']],
     [
-      'only the date proves it',
+      'only the date identifies the video',
       [serve(video, { headers: WEAK, cutAt: 9 }), serve(video, { tag: DATED, headers: WEAK })],
       video,
       ['all', 'rest'],
@@ -68,7 +68,7 @@ describe('a video is complete and right, whatever the line does', () => {
     expect(outcome).toEqual({ size: expected.length, head: expected.subarray(0, 64), contentHash: sha256(expected) });
     expect(stored.equals(expected)).toBe(true);
     expect(asked.map(headers => (headers.range ? 'rest' : 'all'))).toEqual(parts);
-    // A second try goes around the direct way, and a range always says of which video.
+    // Further attempts don't use the direct route, and every range names the video that it belongs to.
     for (const [n, headers] of asked.entries()) {
       expect(headers['x-davedu-media-proxy']).toBe(n ? '1' : undefined);
       expect(Boolean(headers['if-range'])).toBe(Boolean(headers.range));
@@ -89,13 +89,13 @@ const partOfIt: Answer = (_request, reply) =>
 /** Complete, so that the next request takes the same connection. */
 const empty: Answer = (_request, reply) => reply.writeHead(200, { 'Content-Type': 'video/mp4' }).end();
 
-describe('what is no video is never taken for one', () => {
+describe('a reply without a whole video is refused:', () => {
   it.each<[string, Answer, object, number]>([
     ['a web page', serve(video, { type: 'text/html; charset=utf-8' }), { status: 502, code: 'invalid_video_source' }, 1],
     ['a deleted task', json(410, { code: 'task_deleted' }), { saveReason: 'task_deleted', unavailable: true }, 1],
-    ['a result to wait for', json(409, { code: 'video_result_pending', retry_after: 30 }), { status: 409, retryAfter: 30 }, 1],
-    ['a part of it', partOfIt, { saveReason: 'incomplete', message: '视频返回范围不完整' }, 1],
-    ['a line that always breaks', serve(video, { cutAt: 10_000 }), { saveStage: 'read_body' }, 3],
+    ['a video still to come', json(409, { code: 'video_result_pending', retry_after: 30 }), { status: 409, retryAfter: 30 }, 1],
+    ['a part of a video', partOfIt, { saveReason: 'incomplete', message: '视频返回范围不完整' }, 1],
+    ['a connection that always breaks', serve(video, { cutAt: 10_000 }), { saveStage: 'read_body' }, 3],
     ['an empty reply', empty, { message: '成片文件为空，未确认保存' }, 3],
   ])('%s', async (_case, answer, error, requests) => {
     const { outcome, asked } = await read([answer]);
@@ -105,7 +105,7 @@ describe('what is no video is never taken for one', () => {
   });
 });
 
-describe('a video that comes slowly', () => {
+describe('a slow video', () => {
   const clip = video.subarray(0, 400_000);
   const slow = serve(clip, { trickle: 4000 });
   const limits = { slowWindowMs: 30, slowRate: 4_000_000, worthReconnecting: 100_000 };
@@ -114,7 +114,7 @@ describe('a video that comes slowly', () => {
       .writeHead(200, { 'Content-Type': 'video/mp4', 'Content-Length': clip.length, ETag: '"one"' })
       .write(clip.subarray(0, 9));
 
-  /** Time passes only when the reader has got more: so much after each piece. */
+  /** Fake time, which moves on only after the reader has received a piece. */
   const passing = (msAfter: (bytes: number) => number): Partial<VideoReadOptions> => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     let read = 0;
@@ -128,9 +128,9 @@ describe('a video that comes slowly', () => {
   afterEach(() => void vi.useRealTimers());
 
   it.each<[string, Answer[], Partial<VideoReadOptions>, range: RegExp]>([
-    ['is read in blocks, and again those that break', [slow, serve(clip, { cutAt: 99 }), serve(clip)], {}, /^bytes=\d+-\d+$/],
+    ['is read in blocks, broken ones again', [slow, serve(clip, { cutAt: 99 }), serve(clip)], {}, /^bytes=\d+-\d+$/],
     [
-      'goes around the direct way',
+      'is read on without the direct route',
       [serve(clip, { trickle: 4000, headers: { 'X-Davedu-Video-Delivery': 'direct' } }), serve(clip)],
       {},
       /^bytes=\d+-$/,
@@ -143,7 +143,7 @@ describe('a video that comes slowly', () => {
     expect(events.map(event => event.outcome).at(-1)).toBe('recovered');
   });
 
-  it('is read on after a silence', async () => {
+  it('is read on after the connection was silent', async () => {
     const { stored, asked, events } = await read(
       [silent, serve(clip)],
       passing(bytes => (bytes === 9 ? 30_000 : 0)),
@@ -153,7 +153,7 @@ describe('a video that comes slowly', () => {
     expect(events.at(-1)?.outcome).toBe('recovered');
   });
 
-  it('begins anew when a block belongs to another video', async () => {
+  it('is read from the start when a block belongs to another video', async () => {
     const { stored, asked } = await read([slow, serve(other, { tag: '"two"' })], { limits });
     expect(stored.equals(other)).toBe(true);
     expect(asked.at(-1)?.range).toBeUndefined();
@@ -176,7 +176,7 @@ describe('a video that comes slowly', () => {
     expect(asked.length).toBe(1);
   });
 
-  it('ends with the caller, without a word', async () => {
+  it('ends when the caller aborts, and reports no failure', async () => {
     const request = new Request(`${ORIGIN}/api/user/tasks/t1/content`, { signal: AbortSignal.timeout(50) });
     const { outcome, events } = await read([slow], { request });
     expect(outcome).toBe(request.signal.reason);

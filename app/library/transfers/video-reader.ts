@@ -1,6 +1,6 @@
 /**
- * Reads a finished video from the cloud into an open file. When the line breaks it goes on where it stopped, as long as the cloud
- * proves that it still holds the very same video; otherwise it begins again. Text is never taken for a video.
+ * Reads a finished video from the cloud into an open file. If the connection breaks, it goes on where it stopped, provided that
+ * the cloud proves to have the very same video; otherwise it starts again. Text is never taken for a video.
  */
 import type { FileHandle } from 'node:fs/promises';
 import type { Fetch } from '../../road/fetch.ts';
@@ -44,27 +44,27 @@ export interface VideoReadOptions {
   onEvent?: (event: VideoReadEvent) => void;
   idleMs?: number;
   maxAttempts?: number;
-  /** Tests have less time. */
+  /** For tests, which can't wait so long. */
   limits?: Partial<typeof USUAL_LIMITS>;
 }
 
 const USUAL_LIMITS = {
-  /** A video may take long, but not for ever: each term has to bring something. */
+  /** A video may take as long as it needs, but enough of it has to arrive in each term. */
   termMs: 600_000,
   leastPerTerm: WORTH_GOING_ON,
   /** Two windows in a row below this rate, in bytes a second, count as slow. */
   slowWindowMs: 15_000,
   slowRate: 65_536,
-  /** With less to come a new connection isn't worth it. */
+  /** If less is left, a new connection isn't worth it. */
   worthReconnecting: 2 * 1024 ** 2,
 };
 
-/** What no further attempt of this read can mend. */
+/** Thrown when retrying can't help. */
 class FinalError extends SaveError {}
 
 const incomplete = (message: string) => new SaveError(message, { saveReason: 'incomplete' });
 
-/** Where a video's identity came from, so that the next reply is compared by the same header. */
+/** What identifies a video. The next reply must have the same value in the same header. */
 interface Validator {
   header: 'etag' | 'last-modified';
   value: string;
@@ -88,11 +88,11 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
   const file = new GrowingFile(options.handle, '视频文件写入中断');
   let total = 0;
   let validator: Validator | undefined;
-  /** Blocks of a slow video over several connections: at most once. */
+  /** Whether a slow video is read in blocks over several connections: once at most. */
   let ranges = 'possible' as 'possible' | 'next' | 'used';
   let lastError: unknown;
 
-  // Of the attempt under way.
+  // The current attempt:
   let attempt = 0;
   let began = 0;
   let stage: SaveStage = 'connect';
@@ -102,7 +102,7 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
     const figures = { elapsedMs: Date.now() - began, downloadedBytes: file.size, totalBytes: total };
     try {
       options.onEvent?.({ stage, ...details, outcome, attempt, route, ...figures });
-    } catch {} // diagnostics never decide about a save
+    } catch {} // diagnostics must never make a save fail
   };
   const progress = () => options.onProgress?.({ downloadedBytes: file.size, totalBytes: total });
   const active = () => {
@@ -140,7 +140,7 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
     if (file.size !== total) throw incomplete('视频分段未完成');
   };
 
-  /** Decides what the reply is good for. False: the video has changed, and the next attempt begins anew. */
+  /** Checks whether the reply fits what is already there. False if the video has changed: the next attempt then starts again. */
   const accept = async (reply: Response): Promise<boolean> => {
     const { headers } = reply;
     const range = contentRange(headers.get('content-range'));
@@ -165,7 +165,7 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
     return true;
   };
 
-  /** Notices a transfer that never stops and never gets anywhere. */
+  /** Ends a transfer that stays very slow, so that the next attempt can use another route or several connections. */
   const slowness = ({ headers }: Response) => {
     const resumable =
       validator?.header === 'etag' &&
@@ -188,7 +188,7 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
     };
   };
 
-  /** False: begin anew with the next attempt. */
+  /** False if the next attempt has to start again. */
   const readWhole = async (limit: Deadline): Promise<boolean> => {
     const headers = new Headers(request.headers);
     if (attempt > 1) headers.set(HEADER_NAMES.mediaProxy, '1');

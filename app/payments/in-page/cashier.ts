@@ -6,7 +6,7 @@ import { css, modernCss } from './styles.ts';
 
 declare const cashierLook: { theme: 'light' | 'dark'; logo: string };
 
-// The window has the system's title bar, so an unknown page needs no room for its buttons and stays as it is.
+// An unknown page stays unchanged. It needs no space for window buttons, because this window has the system's title bar.
 const template = detect();
 if (template) {
   const sheet = new CSSStyleSheet();

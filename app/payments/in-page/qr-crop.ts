@@ -1,5 +1,5 @@
-// The gateway's picture may hold its code small, among decoration. A cut-out is laid over it only when the picture has exactly one
-// code and the cut-out says the same, byte for byte: money goes where the code says.
+// The gateway's picture may show its QR code small, among decoration. Then a larger cut-out covers it, but only if the picture
+// has exactly one code and the cut-out contains the same bytes, because the code decides where the money goes.
 
 interface Point {
   x: number;
@@ -31,7 +31,7 @@ function whiteSurface(width: number, height: number): CanvasRenderingContext2D {
   return surface;
 }
 
-/** Where the code lies and the margin it needs; null when it is large already or has no plausible shape. */
+/** The position of the code and the margin it needs. Null if it is already large or has an implausible shape. */
 function cropBox({ location, version }: Decoded, source: { width: number; height: number }) {
   const corners = [location.topLeftCorner, location.topRightCorner, location.bottomRightCorner, location.bottomLeftCorner];
   const xs = corners.map(corner => corner.x);
@@ -88,7 +88,7 @@ export function enhanceQrImage(decode: Decode): void {
     try {
       crop = cutOut(image, decode);
     } catch {
-      // A picture of another origin can't be read; the gateway's own stays.
+      // A picture from another origin can't be read. The gateway's own picture stays visible.
       crop = null;
     }
     if (!crop) return;

@@ -1,4 +1,4 @@
-// The look of the gateway's two templates. Its pages know nothing of our tokens, so the values stand here.
+// Styles for the gateway's two templates. Its pages don't have our design tokens, so the values are repeated here.
 
 /** Important rules in a layer win over every rule of the page, also over its important ones. */
 const overriding = (rules: string) => `@layer davedu { ${rules.replaceAll(';', ' !important;')} }`;

@@ -1,4 +1,4 @@
-// What it means to adapt one episode of a novel into a screenplay, and what the model must give back.
+// The default instructions for adapting one episode of a novel into a screenplay, and the check of the model's answer.
 import { Failure } from '../failure.ts';
 import { objectOf } from '../records.ts';
 import { isText } from '../text.ts';

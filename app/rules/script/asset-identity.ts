@@ -1,4 +1,4 @@
-// When two findings of an extraction are the same character, scene or prop, and how they become one.
+// Decides when two assets from an extraction are the same character, scene or prop, and merges them.
 import { Failure } from '../failure.ts';
 import { isObject } from '../records.ts';
 import { isFilled } from '../text.ts';
@@ -71,7 +71,7 @@ export const unitedVisual = (target: AssetVisual | undefined, source: AssetVisua
   details: united(target?.details, source?.details),
 });
 
-/** Folds a second finding of an asset into the first, which is changed in place. */
+/** Merges a second description of an asset into `target`, which is changed. */
 export function combineAssetFacts<Asset extends AssetFacts>(target: Asset, source: AssetFacts): Asset {
   const facts: AssetFacts = target;
   mergeExtractedCharacterRole(facts, source);
@@ -83,8 +83,8 @@ export function combineAssetFacts<Asset extends AssetFacts>(target: Asset, sourc
 }
 
 /**
- * One list from the answers of all chunks. Long names come first, so that a short name which fits two assets stays an asset of
- * its own, and the same answers always give the same ids.
+ * Makes one list from the assets of all chunks. Long names come first: a short name that fits two assets then stays a separate
+ * asset, and the same answers always give the same ids.
  */
 export function consolidateAssets<Asset extends AssetFacts>(assets: readonly Asset[]): Asset[] {
   const kept: { asset: Asset; position: number }[] = [];
@@ -99,7 +99,7 @@ export function consolidateAssets<Asset extends AssetFacts>(assets: readonly Ass
   return kept.sort((a, b) => a.position - b.position).map(entry => entry.asset);
 }
 
-/** Phrases of the fallback prompt: a design that repeats them has designed nothing. */
+/** Phrases of the fallback prompt. A design that repeats them adds nothing. */
 const PLACEHOLDERS = /未交代处由用户补充|以已知描述为准|未说明的细节只作概念设计/;
 
 export function validateAssetDesign(design: unknown): asserts design is AssetDesign | undefined {

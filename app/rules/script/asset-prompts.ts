@@ -20,7 +20,7 @@ const FRAMINGS = {
 const CLOSING =
   '保留剧本明确的视觉特征；未说明的细节只作概念设计，不视为剧本事实。若描述包含换装或前后状态，选定同一状态，不将多个时期的外形混合。';
 
-/** Sentences about what people do with a prop: an image model would draw the people. */
+/** Finds sentences about people who use a prop. They are left out, because an image model would draw the people. */
 const ACTIONS =
   /人物站位|站在|站于|站到|坐在|跪在|走向|走进|转身|朝向|面向|递给|递出|端着|端起|捧着|捧起|抱着|怀抱|手持|手握|手拿|双手|左手|右手|身穿|穿着|披着/;
 
@@ -47,7 +47,7 @@ export function assetPrompt(asset: DescribedAsset, style = '', { includeFraming 
   return completePrompt(lines.join('\n'), style);
 }
 
-/** Like `assetPrompt`, but a prop is kept apart from the people who handle it. */
+/** Like `assetPrompt`, but leaves out the people who use a prop. */
 export function isolatedAssetPrompt(asset: DescribedAsset, style = '', options: PromptOptions = {}): string {
   if (asset.design?.prompt || asset.kind !== 'prop') return assetPrompt(asset, style, options);
   const sentences = [...(asset.visual?.details ?? []), asset.description ?? '']

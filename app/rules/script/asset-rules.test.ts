@@ -19,7 +19,7 @@ describe('identity', () => {
     [scene('大殿', '皇宫'), scene('花园', '皇宫'), false],
   ])('%j and %j: %s', (a, b, same) => expect(sameAsset(a, b)).toBe(same));
 
-  it('keeps a short name apart while it fits two assets, and merges it into one that it fits alone', () => {
+  it('keeps a short name separate if it fits two assets, and merges it if it fits only one', () => {
     const twice = consolidateAssets([scene('皇宫'), scene('皇宫大殿', '皇宫'), scene('皇宫后花园', '皇宫')]);
     expect(twice.map(asset => asset.name)).toEqual(['皇宫', '皇宫大殿', '皇宫后花园']);
 
@@ -29,7 +29,7 @@ describe('identity', () => {
     expect(inputs).toEqual(before);
   });
 
-  it('only raises a role, and never one given by hand', () => {
+  it('can only raise a role, and never changes one that the user chose', () => {
     const roleAfter = (first: Partial<AssetFacts>, role: AssetFacts['role']) =>
       consolidateAssets([
         { ...character('林雪'), ...first },
@@ -40,7 +40,7 @@ describe('identity', () => {
     expect(roleAfter({ role: 'extra', roleEdited: true }, 'lead')).toEqual(['extra', undefined]);
   });
 
-  it('refuses a design that is none', () => {
+  it('refuses an incomplete design', () => {
     validateAssetDesign(undefined);
     validateAssetDesign({ prompt: '红'.repeat(1800), notes: '补' });
     for (const design of [null, [], { prompt: '红'.repeat(1801), notes: '补' }, { prompt: '以已知描述为准', notes: '补' }])
@@ -49,7 +49,7 @@ describe('identity', () => {
 });
 
 describe('prompts', () => {
-  it('says what is unknown of a character, after the style', () => {
+  it('say what is unknown about a character, after the style', () => {
     expect(assetPrompt({ kind: 'character', name: '林雪', description: '身材高大' }, '水墨').split('\n')).toEqual([
       '水墨',
       '人物设定参考图，全身，完整展示形象，简洁背景。',
@@ -61,7 +61,7 @@ describe('prompts', () => {
     ]);
   });
 
-  it('leaves the people out of a prop', () => {
+  it('leave people out of the prompt for a prop', () => {
     const prompt = isolatedAssetPrompt({ kind: 'prop', name: '剑', description: '铜制长剑，剑柄缠红绳。侠客手持长剑站在门口' });
     expect(prompt.split('\n')[1]).toBe('道具外形与材质：铜制长剑，剑柄缠红绳');
   });
@@ -78,7 +78,7 @@ describe('chunks', () => {
     expect(splitScript(text).map(chunk => chunk.start)).toEqual(starts),
   );
 
-  it('notes each place of a quote once, also in the overlap', () => {
+  it('give each place of a quote once, also where they overlap', () => {
     const text = '林雪来了\n雨\n林雪走了';
     const found = [{ kind: 'character', name: '林雪', evidence: ['林雪', '别处'] }] as const;
     const list = mergeAssets([], found, { start: 0, text }, text);

@@ -1,4 +1,4 @@
-// A character's narrative role as the extraction model judges it, and how the judgements of several findings combine.
+// A character's role in the story, as the extraction model judges it, and how several judgements are combined.
 import { Failure } from '../failure.ts';
 
 export type CharacterRole = 'lead' | 'supporting' | 'extra';
@@ -8,7 +8,7 @@ export interface RoleFields {
   /** Empty when there is no judgement. */
   role?: CharacterRole | '';
   roleReason?: string;
-  /** The user chose the role: no extraction changes it any more. */
+  /** The user chose the role, so no extraction changes it. */
   roleEdited?: boolean;
 }
 
@@ -45,14 +45,14 @@ export interface RoleCompletion {
   roleReason?: string;
 }
 
-/** The role that a character without one would take from a new finding. */
+/** The role that a character without one would take from another extraction result. */
 export function missingCharacterRole(target: RoleFields, source: RoleFields): RoleCompletion | undefined {
   if (target.kind !== 'character' || target.role || target.roleEdited) return undefined;
   if (!source.role || !rank(source.role)) return undefined;
   return { role: source.role, ...(source.roleReason ? { roleReason: source.roleReason } : {}) };
 }
 
-/** A later finding can only raise the role: a lead who has little to do in one passage stays a lead. */
+/** A later result can only raise the role, because a lead who does little in one passage is still a lead. */
 export function mergeExtractedCharacterRole(target: RoleFields, source: RoleFields): void {
   if (target.kind !== 'character' || target.roleEdited || rank(source.role) <= rank(target.role)) return;
   target.role = source.role;

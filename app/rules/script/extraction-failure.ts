@@ -1,4 +1,4 @@
-// What a failed extraction request allows next. A new, paid request is offered only when the old one has surely failed.
+// Decides what is possible after a failed extraction request. A new, paid request is offered only if the old one surely failed.
 import { objectOf, own, stringOf } from '../records.ts';
 
 export interface ExtractionFailure {

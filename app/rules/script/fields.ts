@@ -1,4 +1,4 @@
-// Tests for the optional fields of a stored record. Only a missing field is absent: null is a value, and a wrong one.
+// Checks for the optional fields of a stored record. A field may be missing, but null counts as a wrong value.
 import { isObject } from '../records.ts';
 import { isText } from '../text.ts';
 

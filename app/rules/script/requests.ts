@@ -1,4 +1,4 @@
-// The fields and limits of the studio's paid requests. A restored draft is held to them, and so is what the cloud receives.
+// The fields and limits of the studio's paid requests. Restored drafts and the requests that reach the cloud are checked by them.
 import { ASSET_KINDS, isAssetKind } from '../asset-kinds.ts';
 import { Failure } from '../failure.ts';
 import { TEMPLATE_REQUEST_LIMIT } from '../prompt-files.ts';
@@ -51,7 +51,7 @@ export const isKnownAssets = (list: unknown): boolean =>
 const isKindList = (kinds: unknown): boolean =>
   Array.isArray(kinds) && (kinds.length === 1 ? isAssetKind(kinds[0]) : JSON.stringify(kinds) === JSON.stringify(ASSET_KINDS));
 
-/** An extraction (no action), a split, a description or an older episode split. */
+/** Checks an extraction (no action), a split, a description or an older episode split. */
 export function validateStudioRequest(value: unknown, projectId: string): void {
   const request = objectOf(value);
   const { action, kinds, continuityContext, extractionConfigVersion: config, designVersion } = request;

@@ -7,7 +7,7 @@ import { assetPrompt } from './asset-prompts.ts';
 export const MAX_SCRIPT = 200_000;
 
 export interface ScriptChunk {
-  /** Of the chunk's first character in the whole script. */
+  /** Position of the chunk's first character in the whole script. */
   start: number;
   text: string;
 }
@@ -29,7 +29,7 @@ export interface IncomingAsset {
   evidence?: readonly string[];
 }
 
-/** `job` and `saved` belong to whoever makes the candidate's picture. */
+/** `job` and `saved` are for the code that makes the candidate's picture. */
 export interface ScriptAssetCandidate<Job = unknown, Saved = unknown> {
   id: string;
   kind: AssetKind;

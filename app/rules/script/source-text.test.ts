@@ -12,7 +12,7 @@ test.each([
   ['S0001：立在阶下', undefined],
 ])('the quotation %j', (quote, slice) => expect(originalAssetQuote(SOURCE, quote)).toBe(slice));
 
-test('a refusal tells other punctuation from other words', () => {
+test('a refusal says whether only the punctuation differs', () => {
   expect(['灯笼、转身', '灯笼进屋'].map(quote => scriptQuoteMismatchReason(SOURCE, quote))).toEqual([
     'punctuation_difference',
     'not_in_source',
@@ -28,7 +28,7 @@ test('spans never end in half a character, and blank lines have none', () => {
   ]);
 });
 
-test('JSON counts bare or as one fenced block', () => {
+test('accepts JSON alone or as one fenced block', () => {
   expect(['{"a":1}', '```JSON\n{"a":1}\n```', '```{"a":1}```'].map(modelJson)).toEqual(Array(3).fill({ a: 1 }));
   expect(() => modelJson('```json\n{}\n```\n以上')).toThrow();
 });

@@ -1,6 +1,6 @@
 /**
- * Ties what a model says to the user's own text. A quotation counts only as a slice of the source, in the source's own spelling
- * and punctuation; white space is the only thing that may differ.
+ * Checks a model's quotations against the user's own text. A quotation counts only if it is part of the source, with the same
+ * spelling and punctuation. Only white space may differ.
  */
 import { stringOf } from '../records.ts';
 import { cut } from '../text.ts';
@@ -26,7 +26,7 @@ export function originalScriptQuote(source: string, quote: string): string | und
   return source.slice(offsets[first], (offsets[first + wanted.length - 1] ?? source.length) + 1);
 }
 
-/** The one repair: a model ends its quotation with a full stop where the source goes on with a comma or a semicolon. */
+/** Corrects one mistake of models: a quotation that ends with a full stop where the source has a comma or a semicolon. */
 function resolveIn(text: string, value: string): string | undefined {
   const exact = originalScriptQuote(text, value);
   if (exact !== undefined || !/[。.]$/.test(value)) return exact;
@@ -61,13 +61,13 @@ export function originalAssetQuote(source: string, quote: string, spans?: Readon
   return span === undefined ? undefined : resolveIn(span, cited);
 }
 
-/** Only explains a refusal: a quotation that differs in punctuation is refused all the same. */
+/** Only explains a refusal: a quotation with different punctuation is refused, too. */
 export function scriptQuoteMismatchReason(source: string, quote: string): 'punctuation_difference' | 'not_in_source' {
   const compact = (text: string) => text.replace(/[\s\p{P}]/gu, '');
   return compact(quote) && compact(source).includes(compact(quote)) ? 'punctuation_difference' : 'not_in_source';
 }
 
-/** A model's JSON answer, bare or as one fenced block. Throws when anything else stands around it. */
+/** Reads a model's JSON answer, alone or as one fenced block. Throws if there is any other text around it. */
 export function modelJson(content: unknown): unknown {
   const text = stringOf(content).trim();
   return JSON.parse(/^```(?:json)?(.*)```$/is.exec(text)?.[1] ?? text);

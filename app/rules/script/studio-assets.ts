@@ -1,4 +1,4 @@
-// The check of assets that a model or another page says it has found in a script.
+// Checks assets that a model or another page has found in a script.
 import { type AssetKind, isAssetKind } from '../asset-kinds.ts';
 import { Failure } from '../failure.ts';
 import { objectOf } from '../records.ts';

@@ -18,15 +18,15 @@ it.each([
   [() => novelParts('字字      ', 2), '出现空白分集'],
   [() => novelParts('字', 2), '原文过短'],
   [() => validateEpisode({ name: ' ', text: '字' }), '集名须为'],
-])('refuses what makes no episode (%#)', (work, message) => expect(work).toThrow(message));
+])('refuses a text that can’t become an episode (%#)', (work, message) => expect(work).toThrow(message));
 
-it('speaks of a target length only when there is one', () => {
+it('mentions a target length only if there is one', () => {
   const system = (targetSeconds?: number) => adaptationPayload({ text: '字', targetSeconds }, 'm').messages[0]?.content;
   expect(system()).toContain('不预设目标时长');
   expect(system(90)).toContain('创作预算');
 });
 
-it('groups jobs by episode; one that succeeded counts only once it is saved', () => {
+it('groups jobs by episode, and counts a successful one only after it is saved', () => {
   const jobs = [
     { index: 2, state: 'failed' },
     { index: 1, state: 'succeeded' },

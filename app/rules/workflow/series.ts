@@ -1,4 +1,4 @@
-// A project's episodes: what makes one valid, how a novel is divided among them, and what a model is asked to adapt one.
+// A project's episodes: checking them, dividing a novel among them, and asking a model to adapt one.
 import type { CompletionBody } from '../chat-conversation.ts';
 import { Failure } from '../failure.ts';
 import { PROMPT_POLICY_VERSION, PROMPT_PRIORITY } from '../prompt-policy.ts';
@@ -11,7 +11,7 @@ export const storyboardKey = storedKeys.workflowStoryboard;
 
 const LONGEST_TEXT = 200_000;
 const LONGEST_PART = 12_000;
-/** A part ends at a line break only when it keeps more than this share of its even length. */
+/** A part may end earlier, at a line break, if it keeps more than this share of its planned length. */
 const LEAST_SHARE = 0.6;
 
 export interface EpisodeSeries {

@@ -1,13 +1,13 @@
-// Every saved video of a shot, and which of them counts: for the cut, and for the shot that goes on from its last frame.
+// All saved videos of a shot, and which one is used for editing and for a later shot that continues from its last frame.
 import { own } from '../records.ts';
 import type { SavedVideo, VideoOutputVersion, WorkflowVideoJob, WorkflowVideoRun } from './video-run.ts';
 
 type SavedVersion = VideoOutputVersion & { saved: SavedVideo };
 
-/** A job as later steps see it: finished, with the video that counts. */
+/** A finished job with the video that later steps use. */
 type VideoOutputJob = WorkflowVideoJob & SavedVersion;
 
-/** The shot's id comes first, so that its versions outlast a requeue, which gives the job a new id. */
+/** Prefers the shot's id: a job that is queued again gets a new id, and would lose its versions. */
 export const videoHistoryKey = (job: WorkflowVideoJob): string => job.shot?.id || job.historyKey || job.id;
 
 export const videoVersionId = (saved: Partial<SavedVideo> | null | undefined): string =>

@@ -1,4 +1,4 @@
-// What a queue may cost, how a failed attempt is remembered, and how failed shots get another one. Nothing is submitted here.
+// Estimates the cost of a queue, records failed attempts, and queues failed shots again. Nothing is submitted here.
 // No screen uses this module.
 import { Failure } from '../failure.ts';
 import { money } from '../prices.ts';

@@ -1,5 +1,5 @@
-// A queue's confirmed route: a shot that has failed for certain goes over to one backup model, within the user's ceiling.
-// Every attempt reserves its estimated price before it is sent.
+// A route that the user has confirmed for a queue: a shot that has certainly failed is tried again with one backup model, within
+// the user's cost limit. Every attempt reserves its estimated price before it is sent.
 import { Failure } from '../failure.ts';
 import { money } from '../prices.ts';
 import { own, setOwn } from '../records.ts';
@@ -52,7 +52,7 @@ export function buildVideoRoute(run: WorkflowVideoRun, models: Models, backupMod
   return { enabled: true, maximum, maxCost, committed: 0, reservations: {}, jobs, createdAt: Date.now() };
 }
 
-/** What was confirmed for this attempt. Null when the run follows no route. */
+/** The route and the confirmed price of this attempt. Null if the run has no route. */
 export function routePlan(
   { autoRoute: route }: WorkflowVideoRun,
   job: WorkflowVideoJob,
@@ -67,7 +67,7 @@ export function routePlan(
   return { route, amount };
 }
 
-/** A run with a confirmed route pays only for what was confirmed, and never more. */
+/** Refuses a request with other settings or a higher price than the user has confirmed. */
 export function validateRouteCatalog(
   run: WorkflowVideoRun,
   job: WorkflowVideoJob,
@@ -81,7 +81,7 @@ export function validateRouteCatalog(
     throw refused('模型价格已上涨，请关闭自动路由后重新核对费用，或新建批次重新配置');
 }
 
-/** A request that is sent again under its key reserves nothing more. */
+/** A request that is sent again with its key doesn't reserve its price again. */
 export function reserveRouteAttempt(run: WorkflowVideoRun, job: WorkflowVideoJob, request = job.request): void {
   const plan = routePlan(run, job, request);
   if (!plan || !request || own(plan.route.reservations, request.key) !== undefined) return;
@@ -91,7 +91,7 @@ export function reserveRouteAttempt(run: WorkflowVideoRun, job: WorkflowVideoJob
   route.committed = money(route.committed + amount);
 }
 
-/** For a job whose own attempts have all failed for certain. True when it has gone over to its backup. */
+/** For a job whose own attempts have all certainly failed. Returns true if it now uses its backup model. */
 export function tryVideoFallback({ autoRoute: route, mode }: WorkflowVideoRun, job: WorkflowVideoJob, now = Date.now()): boolean {
   const plan = route?.enabled && own(route.jobs, job.id);
   if (!plan || job.autoRouteUsed || mode !== 'running') return false;

@@ -38,7 +38,7 @@ test.each<[Partial<VideoServiceModel>, Partial<WorkflowVideoJob>, string]>([
   expect(() => validateVideoSettings(settings, [{ ...model, ...ofModel }], { ...second, ...ofJob })).toThrow(message);
 });
 
-test('a confirmed route pays neither more nor for anything else', () => {
+test('a confirmed route refuses a higher price and other settings', () => {
   const routed = { ...run, autoRoute: buildVideoRoute(run, models, 'n', 10) };
   const check = (job: WorkflowVideoJob, price: number) => () =>
     validateRouteCatalog(routed, job, { key: 'k', prompt: '', settings, images: [] }, [
@@ -49,7 +49,7 @@ test('a confirmed route pays neither more nor for anything else', () => {
   expect(check({ ...first, autoRouteUsed: true }, 0.1)).toThrow('生成参数已变化');
 });
 
-test('a shot waits for the one before it, and goes on from the version that the user chose', () => {
+test('a shot waits for the one before it, and continues from the version that the user chose', () => {
   expect(relayDependency(run, second)).toEqual({ ready: false, waiting: '等待第 1 镜归档后接力' });
   expect(relayDependency({ ...run, scope: [2] }, second).error).toMatch('不在生成范围内');
   const saved = (id: string) => ({ id, version: 1, dataUrl: `/${id}`, name: '', mimeType: '' });
@@ -59,7 +59,7 @@ test('a shot waits for the one before it, and goes on from the version that the 
   expect(videoOutputJob(run, jobs[0])).toMatchObject({ id: 'a', state: 'succeeded', saved: { id: 'new' }, request: null });
 });
 
-test('a route reserves once for each key, goes over to its backup once, and stops at its ceiling', () => {
+test('a route reserves once for each key, uses its backup once, and stops at its cost limit', () => {
   const job = { ...first };
   const routed = { ...run, settings: { ...settings, retries: 2 }, jobs: [job] };
   expect(() => buildVideoRoute(routed, models, 'n', 2.99)).toThrow('最多预计 3，超过费用上限 2.99');
@@ -74,7 +74,7 @@ test('a route reserves once for each key, goes over to its backup once, and stop
   expect(() => reserve('5')).toThrow(expect.objectContaining({ status: 402 }));
 });
 
-test('only failed shots are queued again, all or none, and they remember their attempt', () => {
+test('only failed shots are queued again, all or none, and they keep a record of their attempt', () => {
   const request = { key: 'k', prompt: '', settings, images: [] };
   const failed: WorkflowVideoJob = { ...first, state: 'failed', taskId: 't', request, nextSettings: { model: 'n' } };
   const paused = { ...run, mode: 'paused', jobs: [failed, second] };

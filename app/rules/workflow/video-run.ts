@@ -15,7 +15,7 @@ export interface VideoServiceModel {
   name: string;
   /** "ready", "loading", "unavailable" or "incomplete"; absent when the cloud's catalog names none. */
   catalogStatus?: string;
-  /** "live": no default fills a gap, so a model without durations, ratios or variants can't be used. */
+  /** "live": missing values get no defaults, so a model without durations, ratios or variants can't be used. */
   capabilitiesSource?: string;
   /** Whole seconds, ascending. */
   durations: number[];
@@ -64,7 +64,7 @@ export interface VideoReference {
 }
 
 export interface VideoSubmitRequest {
-  /** The idempotency key of one paid attempt. The caller has stored it before it calls, and never makes it anew. */
+  /** The idempotency key of one paid attempt. The caller stores it before the call and never replaces it. */
   key: string;
   prompt: string;
   settings: VideoRunSettings;
@@ -122,12 +122,12 @@ export interface WorkflowVideoJob {
   refs: ShotReference[];
   prompt: string;
   stylePrefix?: string;
-  /** The state in which a blocked job goes on once the user has looked at it. */
+  /** The state with which a blocked job continues after the user has checked it. */
   resumeState?: string;
   nextSettings?: Partial<VideoRunSettings>;
   request?: VideoSubmitRequest | null;
   taskId?: string;
-  /** The uploaded references and the relay frame of the present attempt. */
+  /** The uploaded references and the relay frame of the current attempt. */
   images?: VideoReference[] | null;
   media?: VideoReference[] | null;
   relay?: object | null;
@@ -140,7 +140,7 @@ export interface WorkflowVideoJob {
   nextAt?: number;
   progress?: number;
   attemptHistory?: VideoAttemptRecord[];
-  /** The job has gone over to its backup model. */
+  /** The job now uses its backup model. */
   autoRouteUsed?: boolean;
   historyKey?: string;
   selectedVideoVersionId?: string;
@@ -176,9 +176,9 @@ export interface VideoRoutePlan {
 
 export interface VideoAutoRoute {
   enabled: boolean;
-  /** What the batch costs if every attempt, retry and backup is made. */
+  /** The cost of the batch if every attempt, retry and backup is made. */
   maximum: number;
-  /** The user's ceiling. */
+  /** The user's cost limit. */
   maxCost: number;
   /** The sum of the reservations. It never falls, not even after a refund. */
   committed: number;
@@ -210,7 +210,7 @@ export interface WorkflowVideoRun {
   videoHistory?: Record<string, VideoOutputVersion[]>;
 }
 
-/** The settings of which a job may have its own. */
+/** A job may have its own values for these settings. */
 export const OVERRIDE_FIELDS = ['model', 'duration', 'ratio', 'resolution', 'retries'] as const;
 
 export function nextVideoSettings(run: WorkflowVideoRun, job: WorkflowVideoJob, defaults = run.settings): VideoRunSettings {
@@ -218,6 +218,6 @@ export function nextVideoSettings(run: WorkflowVideoRun, job: WorkflowVideoJob, 
   return { ...defaults, ...Object.fromEntries(overrides) };
 }
 
-/** A prepared request stands: what was set for the next attempt no longer counts. */
+/** If a request is already prepared, its settings count, and not those for the next attempt. */
 export const effectiveVideoSettings = (run: WorkflowVideoRun, job: WorkflowVideoJob): VideoRunSettings =>
   job.request?.settings ?? nextVideoSettings(run, job);

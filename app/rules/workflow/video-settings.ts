@@ -3,7 +3,7 @@ import { billingUnit } from '../prices.ts';
 import { own } from '../records.ts';
 import type { VideoRunSettings, VideoServiceModel, WorkflowVideoJob } from './video-run.ts';
 
-/** Whether a video may be paid for with these settings: the model offers them and takes the references. */
+/** Checks before payment that the model supports a video's settings and references. */
 
 type Job = Pick<WorkflowVideoJob, 'refs' | 'shot'>;
 
@@ -51,7 +51,7 @@ export function validateContinuityModel({ refs, shot }: Job, model: VideoService
   if (model.requiresMedia && !count) throw refused('当前模型要求参考图片');
 }
 
-/** Gives the settings' model. */
+/** Returns the model that the settings name. */
 export function validateVideoSettings(
   settings: VideoRunSettings,
   models: readonly VideoServiceModel[],

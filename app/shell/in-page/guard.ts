@@ -46,13 +46,13 @@ navigation.addEventListener('navigate', event => {
 });
 
 /**
- * A file that the page made. It is read at once, for the page may take the address back in the next moment. Of several hundred MiB
- * the browser may have lost a part without a word: then the downloads say that it failed.
+ * Saves a file that the page made. It is read at once, because the page may revoke its address in the next moment. The browser
+ * may have lost a part of a file of several hundred MiB without an error. Then the download is reported as failed.
  */
 async function saveOwnFile(url: string, name: string): Promise<void> {
   const file = await fetch(url).catch(() => null);
   const query = new URLSearchParams({ name, url: url.startsWith('blob:') ? url : '' });
-  // When the page goes, the body ends as if it were whole.
+  // If the page is closed, the body ends as if it were complete. The size shows that something is missing.
   query.set('size', file?.headers.get('content-length') ?? '');
   if (!file) query.set('lost', '1');
   await fetch(`${PRIVATE_PATHS.download}?${query}`, { method: 'POST', body: file?.body, duplex: 'half' } as RequestInit);
@@ -118,8 +118,8 @@ addEventListener(
 );
 
 /**
- * Keys with which a browser opens things that this window doesn't have: tabs, its own print, find and source views, history.
- * The page may use them for itself, so they are only taken from the browser, and last.
+ * Shortcuts for browser features that this window doesn't have: tabs, printing, find, source view, history. Pages may use these
+ * keys themselves, so this listener comes last and stops only what the browser would do.
  */
 const BROWSER_KEYS = new Set(['n', 't', 'w', 'p', 'f', 'g', 'u', 'j', 'h', 'd', 'o', 's', 'tab', 'f4', 'delete', 'i', 'c', 'b']);
 const WITH_SHIFT_ONLY = new Set(['i', 'c', 'b', 'delete']);
@@ -131,15 +131,15 @@ addEventListener('keydown', event => {
   if (control || alone || history) event.preventDefault();
 });
 
-/* ---------- The browser's own ways ---------- */
+/* ---------- Features of the browser ---------- */
 
-// It offers printing, casting and the developer's tools. Last, so that a page can show a menu of its own.
+// The browser's menu offers printing, casting and developer tools. A page can still show a menu of its own.
 addEventListener('contextmenu', event => event.preventDefault());
 
 // Outside a field, "select all" would paint the whole interface.
 addEventListener('selectstart', event => event.target === document.body && event.preventDefault());
 
-// A player's "Download" would lead nowhere: this program saves files itself.
+// The "Download" button of a media player wouldn't work, because this program saves files itself.
 addEventListener(
   'loadstart',
   ({ target }) => target instanceof HTMLMediaElement && target.setAttribute('controlslist', 'nodownload noremoteplayback'),
@@ -167,7 +167,7 @@ globalThis.setZoom = factor => {
 if (isMain) {
   const report = () => tell({ type: 'hidden', value: document.hidden });
   document.addEventListener('visibilitychange', report);
-  // The document before this one went out of sight as it ended.
+  // The previous document reported itself as hidden when it ended, so report the state of this one.
   report();
 }
 // The pages of a minimised window count as visible. What a user must have seen asks for this mark.

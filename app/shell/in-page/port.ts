@@ -19,7 +19,7 @@ const listeners = new Map<string, (value: unknown) => void>();
 export const onPush = (channel: string, listener: (value: unknown) => void): void => void listeners.set(channel, listener);
 export const send = (channel: string, value?: unknown): void => tell({ type: 'send', channel, value });
 
-/** Bytes go as a request body: as text in a message they would hold up the page. */
+/** Sends bytes ahead, as the body of a request. As text in a message they would block the page. */
 async function sendAhead(value: unknown): Promise<unknown> {
   if (value instanceof ArrayBuffer || ArrayBuffer.isView(value) || value instanceof Blob) {
     const reply = await fetch(PRIVATE_PATHS.bytes, { method: 'POST', body: new Blob([value as BlobPart]) });

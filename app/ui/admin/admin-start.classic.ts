@@ -1,4 +1,4 @@
-// Runs before the console's modules: when they fail or never come, the operator gets a way to try again.
+// Runs before the console's modules, and shows a retry button if they fail or don't load in time.
 const START_LIMIT_MS = 20_000;
 
 const started = new AbortController();
@@ -21,7 +21,7 @@ function adminBootstrapFailed(): void {
   retry.onclick = () => location.reload();
 }
 
-// A script that can't be loaded tells only those who listen on the way down.
+// Needs `capture`: the error event of a script that can't be loaded doesn't bubble up to the window.
 window.addEventListener(
   'error',
   (event: Event) => {

@@ -22,7 +22,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** Resolves when the press has had its answer, and been told of it. */
+/** Resolves when the request has been answered and the page shows its failure. */
 async function submit(): Promise<void> {
   const before = sent.length;
   document.querySelector('form')!.dispatchEvent(new Event('submit', { cancelable: true }));
@@ -30,7 +30,7 @@ async function submit(): Promise<void> {
   await vi.waitFor(() => expect(document.querySelector('.status-line.fail')?.textContent).toBeTruthy());
 }
 
-test('a provider that was made without an answer, or with an empty one, is saved into and not made again', async () => {
+test('a provider whose creation got no reply, or an empty one, is updated and not created twice', async () => {
   admin.data.apis = [];
   const form = createProviderForm(admin, () => {});
   const draw = () => render(<form.View />, document.body);
@@ -57,7 +57,7 @@ test('a provider that was made without an answer, or with an empty one, is saved
   ]);
 });
 
-test('a reasoning model that another operator has changed meanwhile is not saved over, and is read anew in the end', async () => {
+test('a reasoning model that another operator has changed is not overwritten, and the list is read again', async () => {
   const row = { id: 'm', revision: 1, name: '推理', endpoint: 'https://one.example/v1', model: 'r1', enabled: true };
   const stored = { ...row, keyConfigured: true, inputPrice: 0, outputPrice: 0 };
   const unsettled = vi.fn();

@@ -11,7 +11,7 @@ const SOUND = {
   details: '支持 MP3',
 };
 
-test('a catalog is taken whole or not at all', () => {
+test('a catalog with one wrong entry is refused as a whole', () => {
   expect(validateToolCatalog(toolboxCatalog)).toEqual([]);
   expect(validateToolCatalog([TOOL, SOUND])).toEqual([TOOL, SOUND]);
   const wrong = [
@@ -33,6 +33,6 @@ test.each([
   ['all', 'ＢＡＣＫground 抠图', ['cut-out']],
   ['all', 'mp3', ['hum']],
   ['all', '抠图 音乐', []],
-])('%s, "%s"', (category, query, found) => {
+])('finds the tools of category "%s" that match "%s"', (category, query, found) => {
   expect(filterTools([TOOL, SOUND], category, query).map(({ id }) => id)).toEqual(found);
 });

@@ -1,6 +1,6 @@
 /**
- * The AI toolbox: the tools of one project, and the way into their pages. It works for the account and the project that it was
- * opened for and for no others, and ends with the session.
+ * The AI toolbox lists the tools of one project and opens their pages. It opens nothing once the account, the project or the
+ * session has changed.
  */
 import './ai-toolbox.css';
 import { render, type VNode } from 'preact';
@@ -28,7 +28,7 @@ export function startToolbox(catalog: unknown = toolboxCatalog): Promise<void> {
   let query = '';
   let detail: OpenDialog | null = null;
 
-  /** Nothing opens for another account or project than the page's own. */
+  /** Throws unless the account and the project are still those that the page was opened for. */
   function guard(): void {
     const projects = window.DaveduProjects;
     if (ended || !owner || projects?.owner() !== owner || projects.id() !== projectId)
@@ -36,7 +36,7 @@ export function startToolbox(catalog: unknown = toolboxCatalog): Promise<void> {
     projects.requireCurrent();
   }
 
-  /** Runs an action of the page; what goes wrong stands in the status line. */
+  /** Runs an action and shows its error in the status line. */
   function attempt(action: () => void): void {
     try {
       action();

@@ -1,4 +1,4 @@
-// What the quick start asks the cloud. Nothing here creates or costs anything, and a pasted key is used once and forgotten.
+// The quick start's requests to the cloud. None of them creates or costs anything, and a pasted key isn't kept.
 import { Failure } from '../../rules/failure.ts';
 import { objectOf, stringOf } from '../../rules/records.ts';
 import { isOffline, ownWords, RequestFailure, request } from '../kit/request.ts';
@@ -42,7 +42,7 @@ async function withKey(path: string, key: string): Promise<Record<string, unknow
   return reply.json();
 }
 
-/** The account is read before and after, so that a change of account is never blamed on the key. */
+/** Reads the account before and after the check, so that a change of account isn't reported as a wrong key. */
 export async function testKey(key: string, page: { owner: string; model(): string }): Promise<string> {
   const account = await signedInAccount();
   if (page.owner && page.owner !== account) throw new Failure('账号已切换，请重新读取模型');

@@ -17,12 +17,12 @@ const brokenVideo = () =>
   });
 const refusal = (status: number, code: string, more = {}) => Response.json({ error: { code }, ...more }, { status });
 
-/** Answers a path with the listed replies first, then as a service without faults would. */
+/** The simulated service first gives the listed replies for a path, then normal ones. */
 function setUp(replies: Record<string, Response[]>) {
   const folder = mkdtempSync(join(tmpdir(), 'example-client-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const file = join(folder, 'state.json');
-  // As Windows editors save it, with a byte-order mark.
+  // With a byte-order mark, as Windows editors save files.
   writeFileSync(join(folder, 'request.json'), `\uFEFF${JSON.stringify(REQUEST)}`);
   const usual: Record<string, object> = {
     '/v1/balance': { username: 'demo' },
@@ -70,7 +70,7 @@ test.each([
   ['/v1/videos/t/content', video(undefined, { 'Content-Length': '99' }), '下载长度不完整', 'resumes'],
   ['/v1/videos/t/content', video(brokenVideo()), '下载长度不完整', 'resumes'],
   ['/v1/videos/t/content', video(undefined, { 'Content-Length': '3000000000' }), '超出下载上限', 'resumes'],
-])('%s fails (%#), and the next run creates nothing', async (path, reply, message, then) => {
+])('%s fails (%#), and the next run creates no second task', async (path, reply, message, then) => {
   const { run, sent, file } = setUp({ [path]: [reply] });
   await expect(run()).rejects.toThrow(message);
   expect(existsSync(`${file}.mp4`)).toBe(false);

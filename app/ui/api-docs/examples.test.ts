@@ -8,7 +8,7 @@ const ROW = {
   resolutions: [{ resolution: '720p', price: 0.18, apiPrice: null }, { value: '4k' }],
 };
 
-test('only offered models and priced tiers make examples, as one shell word', () => {
+test('makes examples only for offered models and tiers with a price, and quotes them for the shell', () => {
   const rows = [{ archived: '0' }, { archived: '1' }, { apiEnabled: false }, { modelEnabled: 0 }].map(more => ({
     ...ROW,
     ...more,

@@ -1,4 +1,4 @@
-// From the account's models to a request that can be pasted into a shell.
+// Turns the account's list of models into a curl command that can be pasted into a shell.
 import { Failure } from '../../rules/failure.ts';
 import { billingModeOf, billingUnit, moneyText } from '../../rules/prices.ts';
 import { PLACEHOLDER_ORIGIN } from '../../rules/public-api.ts';

@@ -1,4 +1,4 @@
-// The blocks that the documentation is written in. Each is a direct child of the main column, which is what gets copied.
+// The building blocks of the documentation. Each must be a direct child of `main`: `wholeText` copies only those.
 import type { VNode } from 'preact';
 import { PLACEHOLDER_ORIGIN } from '../../rules/public-api.ts';
 import { copyText } from '../kit/copy.ts';
@@ -18,7 +18,7 @@ export async function copyAndSay(text: string, done: string): Promise<void> {
     () => '复制失败，请选择文档文字手动复制。',
   );
   status?.replaceChildren(said);
-  // The status stands at the top of a long page.
+  // The status line is at the top of a long page. Show a toast when it is out of sight.
   if ((status?.getBoundingClientRect().bottom ?? 0) < 0) toast(said);
 }
 
@@ -69,7 +69,7 @@ function fieldsOf({ properties = {}, required = [] }: Schema, prefix: string): C
   });
 }
 
-/** The described fields of one or more records; a key is what stands before their names. */
+/** A table of the fields that have a description. Each key of `of` is put before the names of its record's fields. */
 export const Fields = ({ of }: { of: Record<string, Schema> }): VNode => (
   <Rows heads={['字段', '类型', '说明']} rows={Object.entries(of).flatMap(([prefix, schema]) => fieldsOf(schema, prefix))} />
 );

@@ -12,7 +12,7 @@ import { isUnanswered, readCatalog, signedInAccount, testKey } from './account.t
 import { type CatalogEntry, curlExample, examplePayload, modelFacts } from './examples.ts';
 import { ClientLink } from './parts.tsx';
 
-/** `epoch` rises with every reading of the models; what an earlier one started no longer counts. */
+/** `epoch` goes up each time the models are read. Results that belong to an earlier reading are ignored. */
 interface Reading {
   epoch: number;
   owner: string;

@@ -26,7 +26,7 @@ declare global {
 const query = new URLSearchParams(location.search);
 const session = new AbortController();
 let user: { username: string; loginName?: string } | undefined;
-/** Empty before the account is known and after the session's end, so no form and no key outlives it. */
+/** Empty until the account is known, and again after the session has ended, so that no key stays in a form. */
 let editors: PurposeEditor[] = [];
 let selected: Purpose = 'reasoning';
 let status = '正在读取账号…';

@@ -1,4 +1,4 @@
-// One purpose's setting while it is edited. It runs one request at a time and keeps its form while another purpose is shown.
+// The form for one purpose's AI service. It runs one request at a time and keeps its input while another purpose is shown.
 import { Failure } from '../../rules/failure.ts';
 import { failed, type Message, NO_MESSAGE } from '../kit/account/account-page.tsx';
 import type { RequestOptions } from '../kit/request.ts';
@@ -95,7 +95,7 @@ export class PurposeEditor {
     this.#say({ text: this.dirty ? '有未保存的修改，点击“保存配置”后生效。' : '当前显示的是已保存配置。' });
   }
 
-  /** False, with the reason said, when the form can't be sent without a key. */
+  /** Returns false and shows the reason if the form needs a key and has none. */
   hasKey(): boolean {
     if (!lacksKey(this.purpose, this.settings, this.draft)) return true;
     this.#say(failed('首次配置或更换 API 地址时，请填写对应的 API Key。'));

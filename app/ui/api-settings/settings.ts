@@ -1,4 +1,4 @@
-// Which AI service does a user's work, for each purpose: the stored setting, and the form that edits it.
+// The AI service that a user has chosen for each purpose: the stored setting, and the form that edits it.
 
 export const PURPOSES = {
   reasoning: {
@@ -50,13 +50,13 @@ export interface Form {
 
 export const ownService = (settings: Settings | null): OwnService => settings?.custom ?? settings ?? {};
 
-/** "script" and "editing" are older names of a service of the user's own. */
+/** "script" and "editing" are older names for "custom". */
 export function choiceOf({ selectionSource, source, keyConfigured }: Settings): string {
   if (selectionSource) return selectionSource;
   return (source ? ['script', 'editing', 'custom'].includes(source) : keyConfigured) ? 'custom' : 'site';
 }
 
-/** The site serves pictures only. */
+/** The site's own service only makes images. For other purposes, a stored choice of it counts as not set up. */
 export function normalize(purpose: Purpose, settings: Settings): Settings {
   if (purpose === 'image' || (settings.source !== 'site' && settings.selectionSource !== 'site')) return settings;
   const selectionSource = settings.selectionSource === 'inherit' ? 'inherit' : 'custom';
@@ -85,7 +85,7 @@ export function effectiveText(settings: Settings | null): string {
   return `${site ? '站内 API' : '自定义 API'} · ${model}`;
 }
 
-/** A stored key goes to the address that it was entered for, and to no other. */
+/** A stored key is only sent to the address it was entered for, so another address needs its key again. */
 export function lacksKey(purpose: Purpose, settings: Settings | null, form: Form): boolean {
   if (form.source !== 'custom' || form.apiKey.trim()) return false;
   const ending = purpose === 'image' ? /\/images\/generations$/ : /\/chat\/completions$/;

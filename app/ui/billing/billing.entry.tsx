@@ -56,7 +56,7 @@ const UNREADABLE = '读取明细失败';
 const taskInAddress = () => new URLSearchParams(location.search).get('task') ?? '';
 const session = new AbortController();
 let shown: (Billing & { records: BillingRecord[]; activeQuery: string }) | null = null;
-/** The workspace keeps this page, and a link may bring another task to it. */
+/** The task in the page's address. A link can change it while the page stays open. */
 let linked = taskInAddress();
 let search = linked;
 let busy = false;
@@ -64,7 +64,7 @@ let message = NO_MESSAGE;
 
 const keyOf = ({ id, kind, createdAt }: BillingRecord) => `${kind} ${id} ${createdAt}`;
 
-/** A charge made meanwhile moves the list on: the next page then begins with what already stands here. */
+/** New charges shift the list, so the next part may begin with records that are already shown. */
 function joined(before: BillingRecord[], more: BillingRecord[]): BillingRecord[] {
   const known = new Set(before.map(keyOf));
   return [...before, ...more.filter(record => !known.has(keyOf(record)))];

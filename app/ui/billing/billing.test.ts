@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 
 afterEach(() => void vi.unstubAllGlobals());
 
-test('a charge stands once although the list moved on, and a link is followed that comes during a read', async () => {
+test('lists each charge once when new ones shift the list, and follows a link that arrives during a read', async () => {
   let charges = ['c', 'b', 'a'];
   const asked: string[] = [];
   vi.stubGlobal('fetch', async (path: string) => {

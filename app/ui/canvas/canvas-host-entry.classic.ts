@@ -1,5 +1,5 @@
-// As the desktop window's own document the canvas would have neither navigation nor window controls: it goes back into the
-// workspace, at the same address.
+// Opened directly in the desktop window, the canvas would have neither navigation nor window buttons. So it opens the workspace,
+// which shows the canvas at the same address.
 import { desktop } from '../kit/desktop.ts';
 
 if (window.top === window && desktop.release())

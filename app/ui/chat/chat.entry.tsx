@@ -57,7 +57,7 @@ const screen: ChatScreen = {
   drawPanel: () => render(chat && panelOf(chat), place('chatSurface')),
   status(text) {
     status = { text, failed: false };
-    // The page speaks only of a thread that the user has just chosen, and the history makes room for that.
+    // The user has just chosen a thread in the history. In a narrow window the history covers the log, so close it.
     sidebar.closeOverlay();
   },
   fail(error) {
@@ -116,7 +116,7 @@ onPageEvent(window, 'workspace:session-end', () => {
 
 onRestart(({ discardUnsaved }) => {
   if (chat) return chat.prepareRestart(discardUnsaved);
-  // A page that could not start holds nothing that a restart would lose.
+  // A page that couldn't start has nothing to lose in a restart.
   if (status.failed && !ended) return true;
   throw new Failure(ended ? '登录会话已结束，请返回首页登录' : '对话仍在加载，请稍后再更新。');
 });

@@ -1,7 +1,6 @@
-// The three sample clips, and how they come onto the editing page.
+// Loads the three sample clips and imports them into the editing page.
 import { Failure } from '../../rules/failure.ts';
 
-/** Waits until `find` finds something. */
 export async function until<T>(find: () => T | null | undefined | false): Promise<T> {
   const end = performance.now() + 30_000;
   for (;;) {
@@ -22,7 +21,7 @@ export async function sampleClip(number: number): Promise<Blob> {
   return clip;
 }
 
-/** Gives the editing page the sample clips, once for each time it is loaded, and only while it has no others. */
+/** Imports the sample clips into the editing page: once per load, and only if the page has no clips yet. */
 export async function layClips(page: Window): Promise<void> {
   const clips = await Promise.all([1, 2, 3].map(sampleClip));
   const editor = await until(() => page.RozudovuAutoEdit);

@@ -1,5 +1,5 @@
-// The main process puts this script first into every page of the demonstration. A page learns from it that nothing here is real;
-// the workspace also gets the guide.
+// The main process adds this script to every page of the demonstration, before all others. It marks the page as a demonstration,
+// and shows the guide in the workspace.
 import './demo.css';
 import { publish } from '../kit/publish.ts';
 import { desktop } from '../kit/desktop.ts';

@@ -9,7 +9,7 @@ import { request } from '../kit/request.ts';
 import { sampleClip } from './clips.ts';
 import { readScript, shownFrame, type Tour, tours } from './tours.ts';
 
-/** `real`: the desktop writes true drafts; else their transfer is simulated. */
+/** `real`: the desktop writes real drafts; otherwise the export is simulated. */
 export function startGuide(real: boolean): void {
   document.documentElement.classList.add('demo-host');
   const running = new Set<string>();
@@ -21,7 +21,7 @@ export function startGuide(real: boolean): void {
     draw();
   };
 
-  /** One run at a time for each button; what goes wrong stands in the status line. */
+  /** Runs one action at a time for each button and shows its error in the status line. */
   async function run(key: string, work: () => Promise<void>): Promise<void> {
     if (running.has(key)) return;
     running.add(key);
@@ -40,7 +40,7 @@ export function startGuide(real: boolean): void {
       say('正在准备你的体验…');
       await tour.start(await readScript());
       status = '';
-      // The tour goes on in the page, for the keyboard as well.
+      // The tour continues in the page, so the keyboard focus goes there too.
       guide?.element.addEventListener('close', () => shownFrame()?.focus());
       guide?.close();
     });

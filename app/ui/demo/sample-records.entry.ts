@@ -1,5 +1,5 @@
-// The simulated cloud comes with a sample production, and part of it belongs into the browser's own stores. The host page puts it
-// there when an account is first seen, while nothing but the list of projects is open: pages find it as if they had written it.
+// Part of the simulated cloud's sample production belongs in the browser's own stores. The host page writes it there when it
+// first sees an account. Only the list of projects is open then, so other pages find the records as if they had written them.
 import type { BrowserRecords, RecordGroup } from '../../rules/browser-records.ts';
 import { databases } from '../../rules/databases.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';
@@ -13,7 +13,7 @@ import { stored } from '../kit/stored.ts';
 
 type Rows = Record<string, object>;
 
-/** What an account has made by itself is never mixed with samples. */
+/** Skips a group if the user already has such records, so that their own work isn't mixed with samples. */
 async function addRows({ database: name, store, unless, rows }: RecordGroup): Promise<void> {
   await database<Rows>(databases[name]).run([store], 'readwrite', async tx => {
     if (unless) {
@@ -30,7 +30,7 @@ function addTexts(texts: Record<string, string>): void {
   for (const { place, text } of entries) place.set(text);
 }
 
-/** As somebody would who brings older works of the cloud onto his computer. The projects come with their list. */
+/** Copies the sample works from the cloud to this computer. Reading the list first creates their projects here. */
 async function addFiles(ids: string[], owner: string): Promise<void> {
   await request('/api/library/projects', { owner });
   await request('/api/desktop-local/migrate', { method: 'POST', json: { ids }, owner, timeoutMs: 120_000 });
@@ -47,7 +47,7 @@ async function addSamples(owner: string): Promise<void> {
   if (records && localMode()) await addFiles(records.files, owner);
 }
 
-/** One at a time: the host and a page may name the same account together. */
+/** Runs one at a time, because the host and a page may report the same account at the same moment. */
 let last: Promise<void> = Promise.resolve();
 const add = (owner: string) => {
   last = last.then(() => addSamples(owner)).catch(error => console.warn('The sample records could not be added.', error));

@@ -1,4 +1,4 @@
-// The sample production is written by the simulated cloud and read by pages: here each page's own readers take its records.
+// The simulated cloud writes the sample records and pages read them, so this test reads them with the pages' own code.
 import { expect, test } from 'vitest';
 import { createCloud } from '../../../cloud/index.ts';
 import { client } from '../../../cloud/test-client.ts';
@@ -9,7 +9,7 @@ import { resultPreviewUrl } from '../canvas/board/result-media.ts';
 import { imageAddress } from '../chat/images/store.ts';
 import { parseNovelBackup } from '../script/draft/backup.ts';
 
-test('every record is sound, and every picture and clip that it names is there', async () => {
+test('every sample record can be read, and every picture and clip that it names exists', async () => {
   const cloud = createCloud({ sampleWorks: true });
   const demo = await client(cloud, 'demo');
   const { records }: { records: BrowserRecords } = (await demo.get('/api/demo/records')).body;

@@ -1,5 +1,5 @@
-// The demonstration opens with its sample account, so that nobody has to know a password to look around. Once in a window: who signs
-// out wants to see the sign-in, or another account.
+// Signs in with the sample account when the demonstration opens, so that nobody needs a password to look around. It does so only
+// once in each window: a user who signs out wants to see the sign-in page or use another account.
 import { sessionKeys } from '../../rules/stored-keys.ts';
 import { request } from '../kit/request.ts';
 import { readAccount } from '../kit/projects/project-page.ts';
@@ -7,7 +7,7 @@ import { stored } from '../kit/stored.ts';
 
 const offered = stored(sessionKeys.demoSignedIn, { session: true });
 
-/** True when the account has just been signed in, and the workspace has to open anew. */
+/** True when the account has just been signed in, and the workspace has to be loaded again. */
 export async function signInOnce(): Promise<boolean> {
   if (offered.get() || !offered.set('1')) return false;
   if (await readAccount().catch(() => '')) return false;

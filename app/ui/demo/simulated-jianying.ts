@@ -1,4 +1,4 @@
-// Takes the place of the desktop's draft writer in a plain browser: it counts the bytes and forgets them.
+// Replaces the desktop's draft writer in a plain browser. It checks and counts the bytes, but keeps nothing.
 import { Failure } from '../../rules/failure.ts';
 import type { RozudovuJianyingDesktop } from '../kit/contracts/bridges.ts';
 

@@ -1,4 +1,4 @@
-// The eight tours of the demonstration. Each opens a page of the workbench and lays something ready there; what the user has typed
+// The eight tours of the demonstration. Each opens a page of the workbench and fills in something to try. What the user has typed
 // is never overwritten.
 import { request } from '../kit/request.ts';
 import { layClips, until } from './clips.ts';
@@ -36,7 +36,7 @@ async function fill(page: Window, selector: string, text: string): Promise<void>
   for (const name of ['input', 'change']) field.dispatchEvent(new Event(name, { bubbles: true }));
 }
 
-/** Shows the first episode. A workbench without any gets the sample text, and takes it only once it has an art style. */
+/** Shows the first episode, or fills in the sample text if there is none. The page accepts a text only with an art style. */
 async function layScript(page: Window, script: string): Promise<void> {
   const intake = await find<HTMLButtonElement>(page, '#studioScript');
   const first = page.document.querySelector<HTMLElement>('.episode');

@@ -1,4 +1,4 @@
-// The engines of the editing page under the names by which other windows reach them.
+// Publishes the engines of the editing page under the names that other windows use.
 import { analyzeFrames, readClip } from '../kit/media/clips/clip.ts';
 import { abort, createJob, dispose } from '../kit/media/clips/job.ts';
 import { decodeMusic } from '../kit/media/clips/music.ts';

@@ -1,4 +1,4 @@
-// What the preview, the imported sounds and the export need of the page that holds them.
+// What the preview, the imported sounds and the export need from the page.
 import type { MediaJob } from '../kit/media/clips/job.ts';
 import type { EditingSettings } from './plan/settings.ts';
 import type { EditPlan, Episode, Segment, SourceClip, TimelineEntry } from './plan/types.ts';
@@ -9,7 +9,7 @@ export interface EditingHost {
     readonly plan: EditPlan | null;
     readonly dialogue: { buffer: AudioBuffer } | null;
     readonly hooksConfirmed: readonly boolean[];
-    /** The page's lock: whoever sets one of the two clears it again. */
+    /** `job` and `configBusy` lock the page. The code that sets one of them also clears it. */
     job: MediaJob | null;
     configBusy: boolean;
   };
@@ -22,17 +22,17 @@ export interface EditingHost {
   message(text: string, error?: boolean): void;
   badge(text: string): void;
   settings(): EditingSettings;
-  /** Puts the values into their controls and saves the preferences; nothing else follows from it. */
+  /** Puts the values into their controls and saves the preferences, and does nothing else. */
   changeSettings(patch: Partial<EditingSettings>): void;
   activeSegments(): readonly Segment[];
   timeline(): TimelineEntry[];
-  /** A dialogue track is attached that was made for another order or length of the segments. */
+  /** True if the dialogue track was made for another order or length of the segments. */
   dialogueIsStale(): boolean;
   needsVision(settings: EditingSettings): boolean;
   hasCurrentVision(clipId: string, settings: EditingSettings): boolean;
   effectsReviewed(): boolean;
   invalidateEffectsReview(): void;
-  /** A frame of the project preview was painted (told on every frame), or the preview failed. */
+  /** Called with true for every painted frame of the project preview, and with false when the preview failed. */
   effectsShown(shown: boolean): void;
   episodes(): Episode[];
   route(): string;

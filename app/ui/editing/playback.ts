@@ -1,5 +1,5 @@
-// Joins the three things on the page that make sound, the preview, the auditions and the exported episodes: whichever starts
-// silences the others.
+// Connects the three parts of the page that make sound: the preview, the imported sounds and the exported episodes. When one of
+// them starts to play, it stops the others. Only a raw clip in the preview lets the imported music play on.
 import { Failure } from '../../rules/failure.ts';
 import { fail, isRecording } from '../kit/media/clips/job.ts';
 import { publishEngines } from './engines.ts';
@@ -35,7 +35,7 @@ export function createPlayback(host: EditingHost) {
     closeExpanded: () => expanded.closeExpandedPreview(false),
   });
   const expanded = createExpandedPreview(host, preview);
-  // Every redraw of the page refreshes the position, so a changed music volume arrives here too.
+  // Every redraw of the page updates the position, so this also runs after the music volume was changed.
   preview.onPosition(() => sounds.music && sounds.followVolume());
 
   function stopPreviews(): void {
@@ -49,7 +49,7 @@ export function createPlayback(host: EditingHost) {
     outputs.player.pause();
   }
 
-  /** A hidden page paints no frames: a recording that went on would hold a frozen picture. */
+  /** A hidden page paints no frames, so a recording that went on would show a frozen picture. */
   function onHidden(): void {
     stopPreviews();
     const { job } = host.state;

@@ -1,11 +1,11 @@
-// The page offers the installer that it was built with. When the cloud has published a newer one since, the page offers that; when
-// anything about it is in doubt, the page stays as it is.
+// The page is built with a link to an installer. If the cloud has published a newer one, the page offers that instead; if
+// anything in the cloud's answer is doubtful, the page stays as it is.
 import { objectOf } from '../../rules/records.ts';
 import { compareVersions, isVersion } from '../../rules/releases.ts';
 
 const LIMIT_MS = 10_000;
 
-/** The address of an installer, in the browser's own form. */
+/** The normalized address of an installer, or '' if the address can't be trusted. */
 function installerAddress(value: unknown): string {
   const url = new URL(String(value));
   const trusted = url.protocol === 'https:' && !url.username && !url.password && /\.exe$/i.test(url.pathname);
@@ -25,7 +25,7 @@ export async function refreshDownload(): Promise<void> {
     const edition = document.querySelector('.desktop-edition small');
     if (!address || !meta || !edition) return;
     const shown = /v(\d+\.\d+\.\d+)/.exec(meta.textContent)?.[1];
-    // The same version may have been built and published anew.
+    // The same version may have been built and published again.
     if (shown && compareVersions(version, shown) < 0) return;
 
     for (const link of document.querySelectorAll<HTMLAnchorElement>('a[data-download]')) {
@@ -36,6 +36,6 @@ export async function refreshDownload(): Promise<void> {
     meta.textContent = `Windows 10 / 11 · 64 位 · v${version} · ${((bytes as number) / 2 ** 20).toFixed(1)} MB`;
     edition.textContent = `v${version} · Windows 10 / 11 x64`;
   } catch {
-    // The links of the page are good without the cloud.
+    // Without the cloud's answer, the links that the page was built with still work.
   }
 }

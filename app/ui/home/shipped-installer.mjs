@@ -1,4 +1,4 @@
-// Writes the installer that the download site offers into its page. The page keeps it for as long as the cloud names no newer one.
+// The build puts the link to the newest installer into the download page. `refresh.ts` replaces it when there is a newer one.
 
 /** `release` is the record of a published installer; a page built without one offers none until the cloud does. */
 export function withInstaller(html, release) {

@@ -1,5 +1,5 @@
-// Who is signed in. First comes the account, then its records, then files and configuration, and only then are jobs resumed:
-// nothing ever acts on another account's data.
+// Loads the account, then its records, then files and configuration. Jobs are resumed last, so that nothing acts on another
+// account's data.
 import { Failure } from '../../rules/failure.ts';
 import type { ImagePageAccount } from '../kit/contracts/image.ts';
 import { imageRequest } from '../kit/image-job.ts';
@@ -10,13 +10,13 @@ const ACCOUNT_MS = 30_000;
 
 interface AccountOptions {
   session: Session;
-  /** The cloud is being asked. */
+  /** Called before the cloud is asked who is signed in. */
   onAsk(): void;
-  /** The account that goes is still the session's. */
+  /** Called when the account changes, while the session still has the old one. */
   onLeave(): void;
-  /** The account that comes, or nobody, is the session's now. */
+  /** Called when the account has changed and the session has the new one, or none. */
   onEnter(): void;
-  /** What follows every load, in this order. */
+  /** Run in this order after every load that finds an account. */
   steps: readonly (() => unknown)[];
 }
 

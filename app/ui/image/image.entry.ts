@@ -3,7 +3,7 @@ import { startImagePage } from './start.tsx';
 
 const embedded = new URLSearchParams(location.search).has('studioEmbed');
 
-/** Script assets were once made here; their old addresses lead on to the script workbench. */
+/** Script assets used to be made on this page. Their old addresses now open the script workbench. */
 function leadOn(): boolean {
   const { search, hash } = location;
   if (embedded || !(new URLSearchParams(search).has('extract') || hash === '#assets')) return false;

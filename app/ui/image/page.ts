@@ -1,4 +1,4 @@
-// The image page's features, each handed what it needs.
+// Creates the features of the image page and gives each what it needs.
 import { Failure } from '../../rules/failure.ts';
 import type { RestartOptions } from '../kit/contracts/page.ts';
 import { createImageGalleryMedia } from '../kit/media/gallery-media.tsx';
@@ -114,7 +114,7 @@ export function createImagePage({ grid, embedded, ...options }: PageOptions) {
       gallery.closePreview();
     },
 
-    /** The page may be reloaded for an update without anybody noticing. */
+    /** True if the page can be reloaded for an update without the user noticing. */
     isIdle: (): boolean => !isWorking() && (embedded || (!batch.active && !composer.hasContent)),
 
     async prepareRestart({ discardUnsaved }: RestartOptions): Promise<true> {

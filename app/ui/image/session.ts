@@ -1,4 +1,4 @@
-// What every feature of the image page stands on: who is signed in, in which project, the status line, and the way to redraw.
+// Shared by all features of the image page: who is signed in, the project, the status line, and redrawing.
 import { messageOf } from '../../rules/failure.ts';
 import { notice } from '../../rules/notice.ts';
 import type { ImagePageAccount } from '../kit/contracts/image.ts';
@@ -20,7 +20,7 @@ export interface SessionOptions {
 
 export class Session {
   user: ImagePageAccount | null = null;
-  /** Raised by every change of the account's name and by the session's end. */
+  /** Goes up with every change of account and at the session's end. */
   accountSessionVersion = 0;
   /** False until the first account load has answered. */
   checked = false;
@@ -47,7 +47,7 @@ export class Session {
     return this.library?.isLocal() === true;
   }
 
-  /** To be asked after every wait: is this still the same account's session? */
+  /** After a wait, the result tells whether the same account is still signed in. */
   capture(): Scope {
     return capture(() => this.accountSessionVersion);
   }
@@ -82,7 +82,7 @@ export class Session {
     for (const panel of only ? [only] : (['composer', 'gallery'] as const)) this.stale.add(panel);
   }
 
-  /** For whoever needs the elements of a change at once. */
+  /** Draws at once, for callers that need the changed elements right away. */
   drawNow(): void {
     const panels = [...this.stale];
     this.stale.clear();

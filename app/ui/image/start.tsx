@@ -1,4 +1,4 @@
-// Puts the image page into its document and ties it to the window's events and to the clock.
+// Puts the image page into its document and connects it to the window's events and timers.
 import './image.css';
 import { render } from 'preact';
 import { onPageEvent } from '../../rules/events.ts';
@@ -16,7 +16,7 @@ import { galleryView } from './gallery/view.tsx';
 import { createImagePage, type ImagePage } from './page.ts';
 import { createStudioBridge } from './studio-bridge.ts';
 
-/** The page gets the focus as it opens, and its first load answers for that. */
+/** The page gets the focus as it opens. It is loading the account then anyway, so that event is ignored. */
 const OPENING_MS = 1000;
 const EVERY = { expiryMs: 60_000, savesMs: 10_000, configMs: 30_000 };
 

@@ -5,7 +5,7 @@ import { pass, startWorld } from '../../../tests/image-world.ts';
 const SCOPE = { owner: 'demo', projectId: 'inn', documentId: 'novel' };
 const entry = (key: string, more = {}): StudioImageEntry => ({ key, name: key, kind: 'character', prompt: '斗笠客', ...more });
 
-test('a key gets one job, however often it is asked for, and a failure one retry', async () => {
+test('a key gets only one job even if it is requested several times, and a failed image only one retry', async () => {
   const world = await startWorld();
   const { bridge, gallery } = await world.open({ embedded: true });
   world.cloud.arm('image.partial');
@@ -64,7 +64,7 @@ test.each([
   expect([page.results.all, page.lock.held]).toEqual([[], false]);
 });
 
-test('the studio’s frame leaves the prompt of the image page’s draft alone', async () => {
+test('the studio’s frame doesn’t change the prompt in the image page’s draft', async () => {
   const world = await startWorld();
   const [studio, page] = [await world.open({ embedded: true }), await world.open()];
   page.composer.setPrompt('写了一半');
@@ -74,7 +74,7 @@ test('the studio’s frame leaves the prompt of the image page’s draft alone',
   expect([composer.prompt, settings.choices]).toMatchObject(['写了一半', { ratio: '1:1', resolution: '2k' }]);
 });
 
-test('a batch that the image page has dropped keeps no update waiting in the studio’s frame', async () => {
+test('a batch that was cleared on the image page doesn’t block an update in the studio’s frame', async () => {
   const world = await startWorld();
   const page = await world.open();
   await page.batch.importFile(new File(['甲\n乙'], 'a.txt'));

@@ -1,5 +1,5 @@
-// What the script studio calls through this page's frame. Its images are ordinary jobs whose records name the studio's document
-// and a key; there is never a second job for a key, unless a failed one is retried on purpose.
+// The functions that the script studio calls through this page's frame. Its images are ordinary jobs whose records name the
+// studio's document and a key. A key never gets a second job, unless the user retries a failed one.
 import { isAssetKind } from '../../rules/asset-kinds.ts';
 import { Failure, messageOf } from '../../rules/failure.ts';
 import { lockNames } from '../../rules/stored-keys.ts';
@@ -69,7 +69,7 @@ export function createStudioBridge(page: ImagePage): DaveduImageComposer {
     ...new Map(recordsOf(documentId).map(record => [record.sourceAsset?.studioKey, record])).values(),
   ];
 
-  /** Another frame may show the same script: only one at a time sees what is missing and stores the jobs for it. */
+  /** Runs `work` in only one frame at a time. Two frames with the same script would otherwise both order the missing images. */
   const alone = <T>({ owner, documentId }: StudioImageScope, work: () => Promise<T>): Promise<T> =>
     ifFree(
       lockNames.studioImages(owner, documentId),

@@ -1,4 +1,4 @@
-// Where an invitation link leads, in any browser: the download of a client that knows who invited.
+// The page that an invitation link opens, in any browser. It downloads a client that contains the inviter's code.
 import './invite.css';
 import { messageOf } from '../../rules/failure.ts';
 import { isInvitationCode } from '../../rules/invitation.ts';

@@ -1,4 +1,4 @@
-// What a button starts: one at a time. A second press is ignored, not queued, since it would repeat the first.
+// Runs the actions of buttons, one at a time. A second press is ignored, not queued, since it would repeat the first.
 
 export interface Actions {
   readonly busy: boolean;

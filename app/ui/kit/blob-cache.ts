@@ -1,5 +1,5 @@
-// Pictures and other large values that a page keeps in memory: bounded by number and size, the least recently used out first,
-// and loaded once however many ask at the same time.
+// Pictures and other large values that a page keeps in memory. Number and size are limited: the least recently used is removed
+// first. A value is loaded only once, even if several callers ask at the same time.
 
 interface BlobCacheOptions<Value> {
   maxEntries: number;
@@ -8,7 +8,7 @@ interface BlobCacheOptions<Value> {
   sizeOf?(value: Value): number;
   /** A value larger than `maxSize` stays as the only entry. By default it is not kept. */
   keepsOversized?: boolean;
-  /** For values that hold something, such as an object address. */
+  /** Called with each value that is removed, to release what it holds, such as an object URL. */
   onDrop?(value: Value): void;
 }
 

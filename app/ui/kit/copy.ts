@@ -1,6 +1,6 @@
 import { messageOf } from '../../rules/failure.ts';
 
-/** Some windows refuse their pages the clipboard; a selected field can still be copied as if the user did it. */
+/** For windows whose pages may not write to the clipboard: selects the text in a hidden field and copies it as the user would. */
 function copyFromField(text: string, label: string): void {
   const before = document.activeElement;
   const field = document.createElement('textarea');
@@ -8,7 +8,7 @@ function copyFromField(text: string, label: string): void {
   field.readOnly = true;
   field.ariaLabel = label;
   field.style.cssText = 'position: fixed; left: -9999px';
-  // Outside an open dialog nothing can be selected.
+  // While a dialog is open, nothing outside it can be selected.
   (before?.closest('dialog') ?? document.body).append(field);
   field.select();
   try {

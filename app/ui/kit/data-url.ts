@@ -1,6 +1,6 @@
 import { Failure } from '../../rules/failure.ts';
 
-/** The bytes as an address that holds them all, for records that outlive the page. */
+/** The bytes as a data URL, for records that are needed after the page has closed. */
 export const dataUrlOf = (data: Blob): Promise<string> =>
   new Promise((resolve, reject) => {
     const reader = new FileReader();
@@ -9,5 +9,5 @@ export const dataUrlOf = (data: Blob): Promise<string> =>
     reader.readAsDataURL(data);
   });
 
-/** The browser's own way, which is many times faster than ours and leaves the page free meanwhile. */
+/** Uses the browser's own conversion, which is many times faster than one in JavaScript and doesn't block the page. */
 export const base64Of = async (data: Blob): Promise<string> => (data.size ? (await dataUrlOf(data)).replace(/^[^,]*,/, '') : '');

@@ -1,5 +1,5 @@
-// The browser's object databases. All pages of the origin share them, so their stores are described in one schema, and a
-// database that is opened in a hurry with fewer stores would be broken for everyone.
+// The browser's own databases (IndexedDB). All pages of the origin share them, so each one is always opened with its complete
+// schema: a page that created a database with fewer stores would break it for all the others.
 import type { DatabaseSchema } from '../../rules/databases.ts';
 
 const settled = <T>(request: IDBRequest<T>): Promise<T> =>
@@ -8,13 +8,13 @@ const settled = <T>(request: IDBRequest<T>): Promise<T> =>
     request.onerror = () => reject(request.error);
   });
 
-/** The stores of one running transaction. Await nothing but these calls in between: the transaction would end. */
+/** The stores of one running transaction. Between these calls, await nothing else: the transaction would end. */
 export interface Tx<Rows> {
   get<Name extends keyof Rows>(store: Name, key: IDBValidKey): Promise<Rows[Name] | undefined>;
   all<Name extends keyof Rows>(store: Name, query?: IDBValidKey | IDBKeyRange | null, index?: string): Promise<Rows[Name][]>;
   keys<Name extends keyof Rows>(store: Name, query?: IDBValidKey | IDBKeyRange | null): Promise<IDBValidKey[]>;
   count<Name extends keyof Rows>(store: Name): Promise<number>;
-  /** The key only for stores whose keys come with each write. */
+  /** Give `key` only for stores without a key path. */
   put<Name extends keyof Rows>(store: Name, value: Rows[Name], key?: IDBValidKey): Promise<IDBValidKey>;
   delete<Name extends keyof Rows>(store: Name, key: IDBValidKey | IDBKeyRange): Promise<void>;
   clear<Name extends keyof Rows>(store: Name): Promise<void>;
@@ -31,7 +31,7 @@ interface DatabaseOptions {
 interface Database<Rows> {
   /** One transaction. Resolves when it is committed; when `work` fails, nothing of it stays. */
   run<T>(stores: (keyof Rows & string)[], mode: 'readonly' | 'readwrite', work: (tx: Tx<Rows>) => T | Promise<T>): Promise<T>;
-  /** Whether somebody has created it; never creates it. */
+  /** Whether the database exists. Doesn't create it. */
   exists(): Promise<boolean>;
 }
 
@@ -54,7 +54,7 @@ export function database<Rows extends object>(schema: DatabaseSchema, options: D
       }
     };
     const opened = await settled(request);
-    // Another page that needs a newer form must not wait for this one.
+    // Another page is opening a newer version of the database, and has to wait until this connection is closed.
     opened.onversionchange = () => {
       opened.close();
       kept = null;
@@ -102,7 +102,7 @@ export function database<Rows extends object>(schema: DatabaseSchema, options: D
           try {
             raw.abort();
           } catch {
-            // It has ended by itself.
+            // The transaction has already ended.
           }
           await done.catch(() => undefined);
           throw error;

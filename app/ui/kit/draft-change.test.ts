@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { changeDraft, remember } from './draft-change.ts';
 
-test('a failed save puts back what was remembered, absent fields and changed lists too', async () => {
+test('a failed save restores the remembered fields, including absent ones and changed lists', async () => {
   const first: { title?: string; note?: string } = { title: 'one' };
   const episodes = [first];
   const draft: { episodes: (typeof first)[]; mode?: string; name: string } = { episodes, name: 'old' };

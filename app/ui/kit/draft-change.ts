@@ -1,12 +1,12 @@
-// A change of a draft that counts only once it is saved: when the change or its save fails, memory is put back to what the
-// store still holds.
+// Changes a draft and saves it. If the change or the save fails, the draft in memory is restored, so that it matches what is
+// stored.
 
 export type Undo = () => void;
 
 /**
- * Notes fields of a record as they are now; without names, all of them. The undo puts them back exactly: an absent field is
- * absent again, and a list is the same list with the same entries. What lies deeper is not copied, so either replace an inner
- * record instead of changing it, or remember it too.
+ * Remembers the current values of these fields or, if none are named, of all fields. The undo restores them exactly: an absent
+ * field is absent again, and a list is the same list with the same entries. Deeper levels aren't copied: replace an inner record
+ * instead of changing it, or remember it too.
  */
 export function remember<T extends object>(record: T, ...fields: (keyof T)[]): Undo {
   const keys = () => (fields.length > 0 ? fields : (Object.keys(record) as (keyof T)[]));
@@ -27,8 +27,8 @@ export function remember<T extends object>(record: T, ...fields: (keyof T)[]): U
 }
 
 /**
- * Applies a change and waits for its save. When either fails, the undos run, the last first, and the failure is thrown on.
- * They are made before the call: `changeDraft([remember(episode, 'shots')], () => { … }, host.save)`.
+ * Applies a change and waits for its save. If either fails, runs the undos, the last one first, and throws the error again.
+ * Make the undos before the call: `changeDraft([remember(episode, 'shots')], () => { … }, host.save)`.
  */
 export async function changeDraft<T>(undos: Undo[], change: () => T, save: () => unknown): Promise<T> {
   try {

@@ -17,7 +17,7 @@ const MISSING = refusal({ code: 'script_request_missing', status: 404 });
 const READ = 'GET /api/script-assets/requests/id-1?legacy=1';
 const POST = `POST ${STORYBOARD_PATH} id-1`;
 
-/** A page whose cloud gives the replies in turn, and then the last one for ever. */
+/** A page whose cloud gives these replies one after another, and then repeats the last one. */
 function setUp(replies: (Answer | Error)[], holder: RequestHolder<Body> = {}) {
   const calls: string[] = [];
   const disk = { holder: structuredClone(holder), full: false };
@@ -84,7 +84,7 @@ test('a request that could not be stored is neither sent nor kept', async () => 
   expect({ calls, holder }).toEqual({ calls: [], holder: {} });
 });
 
-test('a stored extraction is only read, without the mark of the storyboard path', async () => {
+test('a stored extraction request is only read, without `legacy=1`', async () => {
   const { calls, send } = setUp([{}], { request: { requestId: 'a/b' } });
   await send({ path: EXTRACT_PATH }).ended;
   expect(calls).toEqual(['GET /api/script-assets/requests/a%2Fb']);
@@ -106,7 +106,7 @@ test.each([
   expect(calls.filter(call => call !== READ)).toEqual([POST]);
 });
 
-test('an unusable answer is read once more by a later run, and then frees its holder', async () => {
+test('a later run reads an unusable answer once more, and then a new request is possible', async () => {
   const { calls, disk, send } = setUp([{}]);
   const accept = () => {
     throw new Error('changed text');
@@ -119,10 +119,10 @@ test('an unusable answer is read once more by a later run, and then frees its ho
   expect(calls).toEqual([POST, READ, `POST ${STORYBOARD_PATH} id-2`]);
 });
 
-describe('a request of which the cloud knows nothing', () => {
+describe('a request that the cloud does not know', () => {
   async function stoppedWait(replies: (Answer | Error)[]) {
     const world = setUp(replies, { request: { requestId: 'id-1' } });
-    // Without the mark of a stopped wait, even a click only reads.
+    // The holder has no `resubmit` yet, so even the user's click only reads.
     const { ended, stop } = world.send({ resubmit: true });
     await vi.advanceTimersByTimeAsync(4000);
     stop();
@@ -131,7 +131,7 @@ describe('a request of which the cloud knows nothing', () => {
     return world;
   }
 
-  test('is posted under its own id after a stop, a click, and one more reading', async () => {
+  test('is posted again with the same id after a stop, a click, and one more reading', async () => {
     const { calls, disk, holder, send } = await stoppedWait([MISSING, MISSING, {}]);
     expect(mayResubmit(disk.holder)).toBe(true);
     const { ended } = send({ resubmit: true });
@@ -156,7 +156,7 @@ describe('a request of which the cloud knows nothing', () => {
     expect(new Set(calls)).toEqual(new Set([READ]));
   });
 
-  test('is not offered when the last reading said something else', async () => {
+  test('is not offered for posting again when the last reading gave another answer', async () => {
     const { disk } = await stoppedWait([MISSING, refusal({ code: 'request_processing' })]);
     expect(mayResubmit(disk.holder)).toBe(false);
   });

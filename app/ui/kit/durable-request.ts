@@ -1,6 +1,6 @@
-// Paid requests to the reasoning models. A request gets its id and is stored before a byte of it leaves; it is posted once;
-// whatever happens then, it is only read again by that id. Only two things let anything be posted for the same work again:
-// an outcome that ends the request for good, and a click of the user on a request of which the cloud knows nothing.
+// Paid requests to the text models. A request gets its id and is stored before it is sent. It is posted once; after that its
+// outcome is only read, by that id. The same work is posted again in two cases only: the request has ended for good, or the cloud
+// doesn't know the request and the user clicks to send it again.
 import { Failure, type FailureFields } from '../../rules/failure.ts';
 import { backOff, pause } from '../../rules/waits.ts';
 import { changeDraft, remember } from './draft-change.ts';
@@ -85,7 +85,7 @@ const SERVICE_CODES = ['invalid_input', 'not_configured', 'insufficient_credits'
 
 interface Ending {
   codes: readonly string[];
-  /** A mark on the refusal that ends the request whatever its code. */
+  /** True for a refusal that ends the request whatever its code. */
   mark?: (error: Partial<StudioRequestError>) => boolean;
   /** These end the request only when a later run reads them again. */
   whenReread?: readonly string[];
@@ -121,7 +121,7 @@ export function endsRequest(kind: RequestKind, error: unknown, reread = false): 
 export interface ReadOptions {
   request: SendRequest;
   requestId: string;
-  /** For every request that was posted to the storyboard path. */
+  /** Must be set for every request that was posted to the storyboard path. */
   legacy?: boolean;
   signal?: AbortSignal;
   timeoutMs?: number;
@@ -164,7 +164,7 @@ export async function waitForStudioRequest(options: WaitOptions): Promise<Answer
 export interface RequestHolder<Body> {
   request?: Body;
   failedRequest?: Body;
-  /** The wait was stopped while the cloud knew nothing of the request. */
+  /** The wait was stopped while the cloud didn't know the request. */
   resubmit?: boolean;
 }
 
@@ -186,9 +186,9 @@ export interface DurableOptions<Body extends { requestId: string }, Result> {
   resubmit?: boolean;
   /** Checks the answer and throws when it can't be used. Changes nothing. */
   accept(answer: Answer): Result;
-  /** Makes a result of a refusal that carries usable parts; gives nothing for any other. May throw like `accept`. */
+  /** Makes a result from a refusal that contains usable parts, and undefined from any other. May throw like `accept`. */
   acceptPart?(error: unknown): Result | undefined;
-  /** True for a refusal by `accept` that ends the request at once. Any other ends it when a later run meets it again. */
+  /** True if this error of `accept` ends the request at once. Otherwise it ends when a later run gets the error again. */
   refusedForGood?(error: unknown): boolean;
   onProgress?(progress: RequestProgress): void;
   onWaiting?(error: unknown): void;
@@ -204,8 +204,8 @@ function endRequest<Body>(holder: RequestHolder<Body>, save: () => Promise<void>
 }
 
 /**
- * Brings the holder's request to its outcome: a new one is stored and posted, a stored one is only read. The request is still
- * on the holder when this returns: the caller removes it in the very save that stores the result.
+ * Gets the result of the holder's request: a new request is stored and posted, a stored one is only read. The request is still
+ * on the holder afterwards. The caller must remove it in the same save that stores the result.
  */
 export async function sendDurable<Body extends { requestId: string }, Result>(
   options: DurableOptions<Body, Result>,
@@ -259,7 +259,7 @@ export async function sendDurable<Body extends { requestId: string }, Result>(
     return waitForStudioRequest({ ...reading, guard: () => page.guard(), onWaiting });
   }
 
-  /** An answer that can't be used gets one more reading by a later run, and no more: it would lock its holder for good. */
+  /** An unusable answer is read once more by a later run. Then the request ends, because it would block its holder forever. */
   async function checked<T>(accept: () => T): Promise<T> {
     page.guard();
     try {
@@ -292,17 +292,17 @@ export interface PlainRequestOptions {
   owner: string;
   signal?: AbortSignal;
   method?: string;
-  /** 270 s with a body, 35 s without, unless given. */
+  /** By default 270 s with a body and 35 s without. */
   timeoutMs?: number;
-  /** The text of a refusal that brings none. */
+  /** The error text for a refusal that has no text of its own. */
   fallback?: string;
-  /** The text for a reply that is not JSON; the parser's own failure unless given. */
+  /** The error text for a reply that is not JSON. By default the parser's own error is thrown. */
   unreadable?: string;
 }
 
 /**
- * One call of `/api/script-assets/…` for a page that wants no progress lines. Such a page stores its request with its id
- * first, sends the same body again only at the user's click, and asks `endsRequest` before it makes a new id.
+ * One call of `/api/script-assets/…` without progress reports. The page must store its request with its id first, send the same
+ * body again only when the user clicks, and ask `endsRequest` before it makes a new id.
  */
 export async function plainStudioRequest(path: string, body: object | undefined, options: PlainRequestOptions): Promise<Answer> {
   const limit = AbortSignal.timeout(options.timeoutMs ?? (body ? CREATIVE_MS : READ_MS));

@@ -4,7 +4,7 @@ import { pause } from '../../rules/waits.ts';
 /** The window of a frame; null while the frame shows something of another origin, or nothing. */
 export const windowOfFrame = (frame: HTMLIFrameElement): Window | null => frame.contentDocument?.defaultView ?? null;
 
-/** Visits `root` and then its frames, depth first. `unreachable` may throw to end the walk; without it such a frame is skipped. */
+/** Visits `root` and then its frames, depth first. Skips a frame that can't be read, unless `unreachable` throws to stop. */
 export function eachFrame(root: Window, visit: (page: Window) => void, unreachable?: () => void): void {
   visit(root);
   for (const frame of root.document.querySelectorAll('iframe')) {

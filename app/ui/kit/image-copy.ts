@@ -1,5 +1,5 @@
-// The copy of a generated image in its project's folder. The cloud keeps the image only for a while; from then on the program
-// answers the image's own address from the copy.
+// Copies a generated image into its project's folder. The cloud deletes the image after a while; the program then serves the copy
+// at the image's own address.
 import { sha256 } from '../../rules/bytes.ts';
 import { HEADER_NAMES } from '../../rules/cloud-paths.ts';
 import { Failure } from '../../rules/failure.ts';
@@ -12,7 +12,7 @@ const PROBE_MS = 15_000;
 /** The cloud no longer has the picture, or the user has removed its copy: it can't be copied any more. */
 export const GONE = 410;
 
-/** The status with which the library answers for a file, without reading it; 0 when it doesn't answer. */
+/** The HTTP status of a file, without reading the file. 0 when no answer comes. */
 export const probeFile = (address: string, owner?: string): Promise<number> =>
   fetch(address, {
     method: 'HEAD',
@@ -34,7 +34,7 @@ interface ImageOrigin {
   id: string;
 }
 
-/** It follows from the image alone: a save that is repeated after a lost answer reaches the same file. */
+/** The same image always gets the same id, so that a save repeated after a lost answer writes the same file. */
 export const localAssetId = async ({ owner, projectId, id }: ImageOrigin): Promise<string> =>
   `image-${(await sha256(JSON.stringify([owner, projectId, id]))).slice(0, 40)}`;
 

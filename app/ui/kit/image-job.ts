@@ -1,6 +1,6 @@
-// The cloud's image jobs, for every page that makes images. A job costs money, so its id is chosen here and the caller stores it
-// before the creating request leaves. A creating request that failed in any way is always followed by a query, and is repeated
-// (same id, same body) only where the caller allows it and the cloud has just said that it doesn't know the job.
+// The cloud's image jobs, for every page that makes images. A job costs money, so its id is chosen here and the caller stores
+// it before the request is sent. If the creating request fails in any way, the job is queried next. The request is repeated
+// (same id, same body) only if the caller allows it and the cloud has just answered that it doesn't know the job.
 import type { AssetKind } from '../../rules/asset-kinds.ts';
 import { resourcePath } from '../../rules/cloud-paths.ts';
 import { Failure } from '../../rules/failure.ts';
@@ -106,7 +106,6 @@ export async function readImageConfig(options: ImageRequestOptions = {}): Promis
 
 type JobMethod = 'POST' | 'GET';
 
-/** Only asks. */
 export const readImageJob = (jobId: string, options: ImageRequestOptions = {}): Promise<ImageGenerationJob> =>
   imageRequest(resourcePath({ kind: 'imageJob', id: jobId }), { timeoutMs: REQUEST_MS, ...options });
 
@@ -116,7 +115,7 @@ function jobRequest(job: ImageJobRequest, method: JobMethod, options: ImageReque
     : readImageJob(job.jobId, options).catch(error => savedJob(job, error, options));
 }
 
-/** The cloud has forgotten the job. Its images may have come home meanwhile, and are read at the same addresses then. */
+/** For a job that the cloud has forgotten: the program may have its images by now, and serves them at the same addresses. */
 async function savedJob({ jobId, count }: ImageJobRequest, error: unknown, { owner }: ImageRequestOptions) {
   if (!localMode() || !(error instanceof RequestFailure && FORGOTTEN.includes(error.status ?? 0))) throw error;
   const all = Array.from({ length: count }, (_, index) => ({ index, dataUrl: jobImagePath(jobId, index) }));
@@ -165,7 +164,7 @@ interface ImageJobWatch {
   onState(state: ImageGenerationJob): Promise<void> | void;
   /** "query" asks again after a longer wait. What this throws ends the watch and reaches its caller. */
   onFailure(failure: JobFailure): Promise<'query' | 'stop'> | 'query' | 'stop';
-  /** The wait from which the back-off grows before the first answer. */
+  /** Start value for the growing waits after failures, until the first answer has come. */
   firstWaitMs?: number;
   request?: ImageRequestOptions;
 }

@@ -4,7 +4,7 @@ import { nextTurn } from './turn.ts';
 
 const LONG = '"😀\\长\n'.repeat(100_000);
 
-test.each(['', '\n'])('a long text is whole when it was taken in pieces%j', async shift => {
+test.each(['', '\n'])('a long text is complete after it was sent in pieces%j', async shift => {
   const text = shift + LONG;
   expect(await new Response(textBody(text)).text()).toBe(text);
   const value = { name: '分镜', files: [{ data: text }, { data: 'short' }, { data: LONG }], none: undefined, last: text };
@@ -14,7 +14,7 @@ test.each(['', '\n'])('a long text is whole when it was taken in pieces%j', asyn
   expect(await (await jsonFile(value)).text()).toBe(JSON.stringify(value));
 });
 
-test('others have their turn while a long text is written', async () => {
+test('other work can run while a long text is written', async () => {
   let isDone = false;
   const written = jsonFile([LONG]).then(() => {
     isDone = true;

@@ -1,5 +1,4 @@
-// Texts of many megabytes on their way out of a page. Whole, each step with them, such as writing them as JSON or handing them to the
-// browser, makes the page stand still for seconds; so they go piece by piece.
+// Sends very long texts from a page in pieces. Converting or sending many megabytes at once would freeze the page for seconds.
 import { nextTurn } from './turn.ts';
 
 const PIECE = 1 << 18;
@@ -9,7 +8,7 @@ const isLong = (value: unknown): value is string => typeof value === 'string' &&
 function* piecesOf(text: string): Generator<string> {
   for (let at = 0, end = 0; at < text.length; at = end) {
     end = at + PIECE;
-    // No piece ends within a character.
+    // Don't cut a character that takes two code units.
     if ((text.charCodeAt(end - 1) & 0xfc00) === 0xd800) end--;
     yield text.slice(at, end);
   }
@@ -29,7 +28,7 @@ function* jsonPieces(frame: string[], texts: string[]): Generator<string> {
 function streamOf(pieces: Generator<string>): ReadableStream<Uint8Array> {
   const encoder = new TextEncoder();
   const pull = async (sink: ReadableStreamDefaultController<Uint8Array>) => {
-    // Whoever takes the pieces without a pause would take them all at once.
+    // Let other work run first. A reader that asks without a pause would otherwise get all pieces at once.
     await nextTurn();
     const { done, value } = pieces.next();
     if (done) sink.close();
@@ -38,7 +37,7 @@ function streamOf(pieces: Generator<string>): ReadableStream<Uint8Array> {
   return new ReadableStream({ pull }, { highWaterMark: 0 });
 }
 
-/** What a request sends: a stream in place of a long text. */
+/** The body of a request. A long text becomes a stream. */
 export const textBody = (text: string): string | ReadableStream<Uint8Array> => (isLong(text) ? streamOf(piecesOf(text)) : text);
 
 /** The same text as `JSON.stringify` gives. */
@@ -53,5 +52,5 @@ export function jsonBody(value: unknown): string | ReadableStream<Uint8Array> {
   return texts.length ? streamOf(jsonPieces(frame.split(`"${place}"`), texts)) : textBody(frame);
 }
 
-/** The same as a file, which no longer takes the page's time when it is copied or sent. */
+/** The same text as a file. Copying or sending the file doesn't block the page. */
 export const jsonFile = (value: unknown): Promise<Blob> => new Response(jsonBody(value)).blob();

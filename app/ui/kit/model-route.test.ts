@@ -25,7 +25,7 @@ function service(primary: object) {
   return { routes: modelRoutes(call, '不完整'), writes };
 }
 
-test('of two windows that change the model at once, the second finds it changed and writes nothing', async () => {
+test('when two windows change the model at the same time, the second one writes nothing', async () => {
   const { routes, writes } = service({ source: 'inherit' });
   const expected = await routes.read(PLACE);
   const change = (id: string) =>
@@ -36,7 +36,7 @@ test('of two windows that change the model at once, the second finds it changed 
   expect(writes).toEqual([['/api/script-assets/settings?purpose=reasoning', { modelId: 'b' }]]);
 });
 
-test('a route of its own is listed and saved as a route, and its backup keeps the stored key', async () => {
+test("a project's own route is listed and saved as a route, and its backup keeps the stored key", async () => {
   const { routes, writes } = service(OWN);
   const reading = await routes.read(PLACE);
   await routes.list(reading);

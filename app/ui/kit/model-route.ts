@@ -1,5 +1,5 @@
-// Which text model serves a task. It is set in two places: the account's settings for a purpose, and a project's own route for
-// the task, which wins when it is "custom". Keys never reach a page: an empty key in a write means the stored one.
+// Which text model serves a task. This is set in two places: the account's settings for a purpose, and a project's own route for
+// the task, which wins when it is "custom". API keys never reach a page: writing an empty key keeps the stored one.
 import { Failure } from '../../rules/failure.ts';
 import type { InferenceModel } from '../../rules/inference-models.ts';
 import { isObject, type JsonObject, objectOf } from '../../rules/records.ts';
@@ -40,7 +40,7 @@ export interface RouteReading extends RoutePlace {
   /** Both entries inherit where no route was read. */
   route: CreativeRoute;
   custom: boolean;
-  /** The one in force. */
+  /** The profile that is used: the route's primary entry if `custom`, otherwise the general settings. */
   profile: ModelProfile;
 }
 
@@ -62,7 +62,7 @@ export const customEntry = (profile: ModelProfile, model = profile.model): JsonO
   apiKey: '',
 });
 
-/** Whether two readings put the same model of the same service in force. */
+/** Whether both readings use the same model of the same service. */
 const sameModel = (a: RouteReading, b: RouteReading): boolean =>
   a.custom === b.custom && a.profile.endpoint === b.profile.endpoint && a.profile.model === b.profile.model;
 
@@ -73,25 +73,25 @@ interface ModelSwitch {
   lock: string;
   /** What the user saw when choosing. */
   expected: RouteReading;
-  /** Runs first inside the lock; throws when the choice has lost its place. */
+  /** Runs first inside the lock. Throws when the user's choice no longer applies. */
   check?(): void;
   /** By default `sameModel`. */
   same?(expected: RouteReading, found: RouteReading): boolean;
-  /** Said when somebody else has changed the settings meanwhile; nothing is written then. */
+  /** The error text when the settings have been changed elsewhere since `expected`. Nothing is written then. */
   changedText: string;
   save(found: RouteReading): Promise<unknown>;
 }
 
 export interface ModelRoutes {
   read(place: RoutePlace): Promise<RouteReading>;
-  /** The answer as it came: `models` is a list only when the service could name them. */
+  /** The service's answer, unchanged. `models` is a list only if the service could name its models. */
   list(reading: RouteReading, options?: { ownEndpoint?: boolean }): Promise<{ models?: unknown; catalog?: InferenceModel[] }>;
-  /** Writes the route's primary entry and restates its backup. */
+  /** Writes the route's primary entry, and its backup again as it was. */
   saveRoute(reading: RouteReading, primary: JsonObject): Promise<unknown>;
   saveSettings(purpose: string, settings: JsonObject): Promise<unknown>;
-  /** Writes a model where the one in force came from; `ownPurpose` never writes the general reasoning settings. */
+  /** Saves the model where the current one is set. `ownPurpose` never changes the general reasoning settings. */
   saveModel(reading: RouteReading, modelId: string, options?: { ownPurpose?: boolean }): Promise<unknown>;
-  /** Reads, compares, saves and reads again under the lock. The caller judges the reading that comes back. */
+  /** Under the lock: reads, compares, saves and reads again. The caller checks the reading that is returned. */
   change(change: ModelSwitch): Promise<RouteReading>;
 }
 

@@ -41,7 +41,7 @@ test('an open operation is neither replaced nor removed by another', async () =>
   expect(journal.read()).toEqual({ id: 'a' });
 });
 
-test('a store that cannot be written stops the operation, or memory stands in', async () => {
+test('if the store cannot be written, the operation is stopped or kept in memory', async () => {
   vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
     throw new Error('full');
   });

@@ -1,6 +1,6 @@
-// Operations that move money happen once. An operation gets its id and is written down before it is sent; it is sent
-// again unchanged until the cloud has given a definite answer; while it is open, its slot takes no other. The cloud
-// applies an id at most once.
+// Makes sure that operations that move money happen only once. An operation gets its id and is stored before it is sent.
+// It is sent again unchanged until the cloud has given a definite answer. Until then its slot accepts no other operation.
+// The cloud applies each id at most once.
 import { Failure } from '../../rules/failure.ts';
 import { isObject, type JsonObject } from '../../rules/records.ts';
 import { stored } from './stored.ts';
@@ -16,11 +16,11 @@ export function operationId(): string {
   return hex.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
 }
 
-/** Where one open operation is written down. */
+/** Stores one open operation. */
 export interface Journal<Operation> {
   /** Fails when the operation can't be kept or another one is open; nothing may be sent then. */
   write(operation: Operation): void | Promise<void>;
-  /** Removes this operation, never another that a second window has written meanwhile. */
+  /** Removes this operation, but never another one that a second window has written in its place. */
   clear(operation: Operation): void | Promise<void>;
 }
 
@@ -28,27 +28,27 @@ interface Slot<Operation> extends Journal<Operation> {
   /** The open operation. */
   read(): Operation | null;
   write(operation: Operation): void;
-  /** Without an operation, whatever is open goes: only for what costs nothing when it is given up, like an unpaid order. */
+  /** Without an argument, removes any open operation. Only for operations that cost nothing when lost, like an unpaid order. */
   clear(operation?: Operation): void;
 }
 
 export interface SlotOptions<Operation> {
-  /** "page": in memory until the page is loaded anew. "session": until the window closes. "lasting": across restarts. */
+  /** "page": in memory until the page is reloaded. "session": until the window closes. "lasting": across restarts. */
   lasts: 'page' | 'session' | 'lasting';
   idOf(operation: Operation): string;
   /** Whether a stored record is an operation; anything else counts as none. */
   accepts?(record: JsonObject): boolean;
-  /** With this text a store that can't be written stops the operation. Without it the page's memory stands in. */
+  /** The error text when the store can't be written and the operation is stopped. Without it, the page's memory is used. */
   unwritable?: string;
 }
 
 /** The code of the failure with which a slot refuses a second operation. */
 const ANOTHER_IS_OPEN = 'another_operation_open';
 
-/** By key, as text: a caller that changes its object later doesn't change what will be sent again. */
+/** Operations by key, as text: a caller that changes its object later doesn't change what will be sent again. */
 const inMemory = new Map<string, string>();
 
-/** The one place of `key`. Slots hold nothing themselves: make one whenever it is needed. */
+/** Access to the operation under `key`. A slot has no state of its own, so make one whenever you need it. */
 export function operationSlot<Operation extends object>(key: string, options: SlotOptions<Operation>): Slot<Operation> {
   const store = options.lasts === 'page' ? null : stored(key, { session: options.lasts === 'session' });
 
@@ -91,17 +91,17 @@ export const refusedWith =
 
 export interface Sending<Operation, Reply> {
   journal: Journal<Operation>;
-  /** Sends the operation as it is. Fails, too, when the reply doesn't confirm it. */
+  /** Sends the operation unchanged. Must also fail when the reply doesn't confirm it. */
   send(operation: Operation): Promise<Reply>;
   /** Whether a failure proves that nothing was applied. Every other failure leaves the operation open. */
   settles(error: unknown): boolean;
-  /** The operation stays after a reply for which this is true, like an order that is made but not yet paid. */
+  /** True for a reply after which the operation stays open, such as that to an order which is not yet paid. */
   staysOpen?(reply: Reply): boolean;
 }
 
 /**
- * Writes the operation down, sends it, and removes it at a definite answer. For another try pass the operation that the user
- * was shown as open, even when the slot is empty by now: another window may have settled it, and a new id would book again.
+ * Stores the operation, sends it, and removes it after a definite answer. To try again, pass the operation that the user was
+ * shown as open, even if the slot is empty by now. Another window may have completed it, and a new id would pay a second time.
  */
 export async function sendOnce<Operation, Reply>(operation: Operation, sending: Sending<Operation, Reply>): Promise<Reply> {
   const { journal, send, settles, staysOpen } = sending;

@@ -1,5 +1,5 @@
-// Images that were ordered for a project and are not in its folder yet. Each is written down before its order leaves, so that the
-// workspace can bring it home by itself, whatever its own page is doing then.
+// Images that were ordered for a project and are not in its folder yet. Each one is noted here before its order is sent, so that
+// the workspace can save it to the folder later, even if the page that ordered it has closed.
 import { databases } from '../../rules/databases.ts';
 import { Failure } from '../../rules/failure.ts';
 import { database } from './database.ts';
@@ -12,7 +12,7 @@ export interface OrderedImage extends ImageToCopy {
 
 const store = database<{ images: OrderedImage }>(databases.orderedImages, { durable: true });
 
-/** The order may leave once this has ended. */
+/** Wait for this before you send the order. */
 export async function noteOrderedImages(images: readonly ImageToCopy[]): Promise<void> {
   const orderedAt = Date.now();
   const owed = localMode() ? images.filter(({ projectId }) => projectId) : [];
@@ -24,7 +24,7 @@ export async function noteOrderedImages(images: readonly ImageToCopy[]): Promise
   }
 }
 
-/** Writes the images down and lets `send` order them. What it didn't send is forgotten again. */
+/** Notes the images, then lets `send` order them. Forgets them again if nothing was sent. */
 export async function orderImages(images: readonly ImageToCopy[], send: () => Promise<boolean>): Promise<boolean> {
   await noteOrderedImages(images);
   let isSent = false;
@@ -39,7 +39,7 @@ export async function orderImages(images: readonly ImageToCopy[], send: () => Pr
 export const orderedImages = (owner: string): Promise<OrderedImage[]> =>
   store.run(['images'], 'readonly', tx => tx.all('images', IDBKeyRange.bound([owner], [owner, []])));
 
-/** Saved, failed, deleted or never sent. An image that can't be forgotten now is forgotten when it is looked for again. */
+/** For images that were saved, failed, deleted or never sent. If this fails, the workspace's next check forgets them. */
 export async function forgetOrderedImages(images: readonly Pick<ImageToCopy, 'owner' | 'id'>[]): Promise<void> {
   const forget = images.map(({ owner, id }) => [owner, id]);
   await store.run(['images'], 'readwrite', tx => Promise.all(forget.map(key => tx.delete('images', key)))).catch(() => {});

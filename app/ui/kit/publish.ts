@@ -6,7 +6,7 @@ declare global {
   interface Window extends PageGlobals {}
 }
 
-/** Publishes an object once; another page's script can't put its own in its place. */
+/** Publishes an object on the window. Another page's script can't replace it by assigning its own. */
 export function publish<Name extends keyof PageGlobals>(name: Name, value: NonNullable<PageGlobals[Name]>): void {
   Object.defineProperty(globalThis, name, { value, writable: false, configurable: true, enumerable: true });
 }

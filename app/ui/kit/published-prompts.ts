@@ -1,4 +1,4 @@
-// The prompt templates that the user has installed from a release. They change no project: whoever edits a style may take them over.
+// The prompt templates that the user has installed from a release. They change no project: the user may apply them to a style.
 import { Failure } from '../../rules/failure.ts';
 import { validateRelease } from '../../rules/release-validation.ts';
 import type { PromptsRelease } from '../../rules/releases.ts';
@@ -7,7 +7,7 @@ import { stored } from './stored.ts';
 
 const record = stored(storedKeys.publishedPrompts);
 
-/** None when nothing is installed, or when this version can't use what is. */
+/** Null when nothing is installed, or when this version can't use the installed templates. */
 export function installedPrompts(): PromptsRelease | null {
   const text = record.get();
   try {
@@ -17,10 +17,10 @@ export function installedPrompts(): PromptsRelease | null {
   }
 }
 
-/** Takes the place of what was installed. On a failure that stays. */
+/** Replaces the installed templates. If this fails, the old ones stay. */
 export function installPrompts(release: PromptsRelease): void {
   if (!record.set(JSON.stringify(validateRelease('prompts', release)))) throw new Failure('本机存储空间不足，请清理后重试');
 }
 
-/** Calls back when another window or frame installs some. */
+/** Calls back when another window or frame installs templates. */
 export const onInstalledPrompts = (listener: () => void): (() => void) => record.onChange(listener);

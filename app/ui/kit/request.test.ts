@@ -22,7 +22,7 @@ it('sends JSON for an account, whose name may hold any character', async () => {
   expect(sent[0]?.init).toMatchObject({ method: 'POST', body: '{"a":1}', cache: 'no-store', credentials: 'same-origin' });
 });
 
-it('streams a long text to the library on this computer alone', async () => {
+it('streams a long text only to the library on this computer', async () => {
   const sent = answers(...Array.from({ length: 3 }, () => Response.json({ ok: true })));
   const json = { dataUrl: 'x'.repeat(300_000) };
   await request('/api/library/assets', { method: 'POST', json });
@@ -32,7 +32,7 @@ it('streams a long text to the library on this computer alone', async () => {
   for (const { init } of sent) expect(await new Response(init.body).json()).toEqual(json);
 });
 
-it('fails with what the reply says, and lets "ok: false" pass for those who read it themselves', async () => {
+it('fails with the message of the reply, and lets "ok: false" pass if the caller asks for it', async () => {
   const refused = { ok: false, error: '素材正在使用', code: 'asset_in_use', projects: ['p'] };
   answers(Response.json(refused), Response.json(refused), Response.json({}, { status: 429 }));
   await expect(request('/a', { message: ownWords })).rejects.toMatchObject({
@@ -46,7 +46,7 @@ it('fails with what the reply says, and lets "ok: false" pass for those who read
   await expect(request('/a', { message: ownWords, fallback: '稍后再试' })).rejects.toMatchObject(busy);
 });
 
-it('repeats a read that got no answer, and never anything that may have been done', async () => {
+it('repeats a read that got no answer, but never a request that may have changed something', async () => {
   const sent = answers(new TypeError('x'), Response.json({ n: 1 }), new TypeError('x'));
   expect(await request('/a', { retryReads: true })).toEqual({ n: 1 });
   await expect(request('/a', { method: 'POST', json: {}, retryReads: true })).rejects.toThrow(TypeError);

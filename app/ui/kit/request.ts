@@ -1,5 +1,5 @@
-// Same-origin JSON for all pages. What differs between callers (limits, texts, who may be answered "ok: false") is an option,
-// so that no page has a request function with habits of its own.
+// Same-origin JSON requests for all pages. What differs between callers (limits, texts, whether "ok: false" is a failure) is an
+// option, so that no page needs a request function of its own.
 import { deadline } from '../../rules/deadline.ts';
 import { Failure, type FailureFields, messageOf } from '../../rules/failure.ts';
 import { parsePieces, readPieces } from '../../rules/long-json.ts';
@@ -8,7 +8,7 @@ import { retryAfterMs } from '../../rules/waits.ts';
 import { localMode } from './desktop.ts';
 import { jsonBody, textBody } from './long-text.ts';
 
-/** A request that was answered, but not as asked. `reply` is what came, for fields that only one caller reads. */
+/** The server answered with a failure. `reply` is the whole answer, for fields that only one caller reads. */
 export class RequestFailure extends Failure {
   readonly reply: Record<string, unknown>;
   constructor(message: string, fields: FailureFields, reply: Record<string, unknown> = {}) {
@@ -26,7 +26,7 @@ export interface RequestOptions {
   form?: FormData;
   /** A body that is already text; give its type in `headers`. */
   text?: string | Blob;
-  /** Win over the headers that the other options set. */
+  /** These replace headers that the other options set. */
   headers?: Record<string, string>;
   /** The account that the request is meant for; the main process refuses it when another one is signed in. */
   owner?: string;
@@ -34,14 +34,14 @@ export interface RequestOptions {
   /** Refuses a larger reply. */
   maxBytes?: number;
   signal?: AbortSignal;
-  /** Sends a read a second time when it got no reply, ran out of time or met a gateway's failure. Never anything else. */
+  /** Sends a GET request a second time if it got no reply, timed out or got a gateway error. Never repeats other requests. */
   retryReads?: boolean;
-  /** Said when the reply gives no reason of its own. */
+  /** The message when the reply gives no reason. */
   fallback?: Text;
   timeoutText?: string;
-  /** Said when the reply is no JSON. Without it the body's own text is the message. */
+  /** The message when the reply isn't JSON. Without this option, the text of the body. */
   unreadableText?: Text;
-  /** How a reply becomes a message; by default the customer's text of the whole reply. */
+  /** Makes the message from the reply. By default, the usual text for customers. */
   message?: (reply: unknown) => string;
   okFalse?: 'fails' | 'passes';
 }
@@ -50,14 +50,14 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 const asText = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
-/** The reply's own words, for callers whose replies come from the main process and are meant for the user. */
+/** The message in the reply itself, for callers whose replies come from the main process and are meant for the user. */
 export const ownWords = (reply: unknown): string => {
   if (!isRecord(reply)) return '';
   const { error } = reply;
   return asText(error) ?? (isRecord(error) ? asText(error.message) : undefined) ?? '';
 };
 
-/** As the browser names a network failure, a time-out, and a reply that is no JSON or breaks off. */
+/** The browser's names for a network failure, a time-out, and a reply that isn't JSON or breaks off. */
 const BROKEN_CONNECTION = ['TypeError', 'TimeoutError', 'SyntaxError'];
 
 /** The browser's own words for a broken connection are not meant for a user. */
@@ -66,10 +66,10 @@ export const withUserMessage = (error: unknown): unknown =>
     ? new Failure('连接中断，请重试', { cause: error })
     : error;
 
-/** What a user reads of a failure. */
+/** The text that a user reads about a failure. */
 export const failureText = (error: unknown): string => messageOf(withUserMessage(error), '操作未完成，请重试');
 
-/** The desktop's own refusal, as no connection reached the cloud. Its text says why, and it tells nothing about the account. */
+/** The desktop program answered itself, because it couldn't reach the cloud. So this failure says nothing about the account. */
 export const isOffline = (error: unknown): boolean => error instanceof Failure && error.code === 'desktop_network_error';
 
 const GATEWAY_FAILURES = new Set([502, 503, 504]);
@@ -86,8 +86,8 @@ async function once<T>(path: string, options: RequestOptions): Promise<T> {
   try {
     const { form, text, json } = options;
     const long = form ?? (typeof text === 'string' ? textBody(text) : text) ?? (json === undefined ? undefined : jsonBody(json));
-    // Only the library on this computer takes a stream. A request that goes further has a known length and can be sent anew, and
-    // an ordinary browser may refuse to stream at all.
+    // Only the library on this computer accepts a stream. Any other request gets a body of known length that can be sent again,
+    // and an ordinary browser may refuse to stream at all.
     const isNear = localMode() && path.startsWith('/api/library/');
     const body = long instanceof ReadableStream && !isNear ? await limit.wait(() => new Response(long).blob()) : long;
     const init: RequestInit & { duplex?: 'half' } = {
@@ -100,7 +100,7 @@ async function once<T>(path: string, options: RequestOptions): Promise<T> {
     };
     if (body instanceof ReadableStream) init.duplex = 'half';
     const response = await limit.wait(() => fetch(path, init));
-    // The browser's own way holds the page up for seconds when a reply has many megabytes.
+    // `response.json()` would freeze the page for seconds when a reply has many megabytes.
     const tooLarge = () => new Failure('云端响应过大，无法读取');
     const pieces = await limit.wait(() => readPieces(response.body, options.maxBytes, tooLarge));
     return read<T>(response, pieces, options);

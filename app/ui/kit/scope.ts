@@ -1,8 +1,8 @@
-// The account, the project or the edited thing may change during every wait. A result that comes back into another
-// world must be dropped, or it would land in the wrong account or project.
+// The account, the project or the edited object may change during every wait. A result that arrives after such a change must
+// be dropped, or it would end up in the wrong account or project.
 import { Failure } from '../../rules/failure.ts';
 
-/** One thing that a piece of work belongs to, read afresh on every call. */
+/** Returns the current value of one thing that the work belongs to, such as the account. */
 type ScopePart = () => unknown;
 
 export interface Scope {
@@ -15,7 +15,7 @@ export interface Scope {
 export const owner: ScopePart = () => window.DaveduProjects?.owner() ?? '';
 export const project: ScopePart = () => window.DaveduProjects?.id() ?? '';
 
-/** Remembers what the given parts are now, to be asked again after each wait. */
+/** Remembers the current values of these parts. Check the scope again after each wait. */
 export function capture(...parts: ScopePart[]): Scope {
   const before = parts.map(part => part());
   const current = () => parts.every((part, index) => Object.is(part(), before[index]));
@@ -32,7 +32,7 @@ export interface Turn {
   signal: AbortSignal;
 }
 
-/** For work of which only the newest run counts: beginning again ends the one before, and `end` ends the last. */
+/** For work where only the newest run counts: `begin` ends the run before it, and `end` ends the current one. */
 export function latest(): { begin(): Turn; end(): void } {
   let running: AbortController | null = null;
   const end = () => {

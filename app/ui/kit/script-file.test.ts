@@ -32,7 +32,7 @@ it.each([
 it.each([
   ['Big5', [0xa4, 0xd1, 0xa6, 0xe2, 0xb1, 0x4e, 0xb1, 0xdf], 1],
   ['GB18030', [0xcc, 0xec, 0xc9, 0xab, 0xbd, 0xab, 0xcd, 0xed, 0x95, 0x32, 0x82, 0x36], 0],
-])('tells of doubts about a text in %s', async (_, bytes, doubts) => {
+])('reports whether the encoding of a text in %s is doubtful', async (_, bytes, doubts) => {
   const onDoubt = vi.fn();
   await read('a.txt', bytes, { onDoubt });
   expect(onDoubt).toHaveBeenCalledTimes(doubts);
@@ -54,7 +54,7 @@ it('leaves out what tracked changes have moved away or deleted', async () => {
   expect(await read('a.docx', await docx(xml))).toBe('灯灭了。\n她回头。\n\n雪停了。\n');
 });
 
-it('reads a text box once, after the paragraph that it is tied to, and an emoji from its fallback', async () => {
+it('reads a text box once, after the paragraph that it belongs to, and an emoji from its fallback', async () => {
   const box = '<w:txbxContent><w:p><w:r><w:t>旁白</w:t></w:r></w:p><w:p><w:r><w:t>夜</w:t></w:r></w:p></w:txbxContent>';
   const either = (choice: string, fallback: string) =>
     `<w:r><mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"><mc:Choice Requires="wps">${choice}</mc:Choice><mc:Fallback>${fallback}</mc:Fallback></mc:AlternateContent></w:r>`;

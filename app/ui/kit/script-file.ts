@@ -14,7 +14,7 @@ const COMPATIBILITY_NAMESPACE = 'http://schemas.openxmlformats.org/markup-compat
 const UNREADABLE = '文件包含无法识别的字符，请另存为 UTF-8 TXT';
 
 interface ScriptFileOptions {
-  /** `Infinity` for none. */
+  /** `Infinity` means no limit. */
   maxCharacters?: number;
   maxBytes?: number;
   /** Called when the text is probably not in the encoding that it was read in. */
@@ -59,7 +59,7 @@ export async function docxText(file: Uint8Array | ArrayBuffer): Promise<string> 
   return Array.from(parsed.getElementsByTagNameNS(WORD_NAMESPACE, 'p'), paragraphText).join('\n');
 }
 
-/** A text box comes as a choice and as its fallback. An emoji comes in the fallback alone, as its choice is no text. */
+/** Word stores a text box twice, as a choice and as a fallback, so one is removed. An emoji has text only in its fallback. */
 function keepOneAlternative(document: XMLDocument): void {
   for (const alternatives of Array.from(document.getElementsByTagNameNS(COMPATIBILITY_NAMESPACE, 'AlternateContent'))) {
     const withText = Array.from(alternatives.children).filter(each => each.getElementsByTagNameNS(WORD_NAMESPACE, 't').length);
@@ -70,9 +70,9 @@ function keepOneAlternative(document: XMLDocument): void {
 function paragraphText(paragraph: Element): string {
   let text = '';
   for (const element of paragraph.getElementsByTagNameNS(WORD_NAMESPACE, '*')) {
-    // The paragraphs of a text box stand inside the one that the box is tied to, and are lines of their own.
+    // The paragraphs of a text box are inside the paragraph that the box belongs to. Each is read as a line of its own.
     if (element.closest('p') !== paragraph) continue;
-    // Tracked changes: what was moved stands at its new place too, and what was deleted has left its tabs and breaks.
+    // Tracked changes: moved text is also in its new place, and deleted text still has its tabs and line breaks.
     if (element.closest('moveFrom, del')) continue;
     if (element.localName === 't') text += element.textContent;
     else if (element.localName === 'tab') text += '\t';

@@ -1,5 +1,5 @@
-// The one dialog in which a page asks: confirmations, notices, short names. One request at a time, and nothing waits in line:
-// whoever asks while another question is open gets "no" at once, so a late question can never catch a click meant for the first.
+// The dialog in which a page asks the user: confirmations, notices and short names. Only one question is open at a time. A second
+// one doesn't wait but gets "no" as its answer at once, so that it never gets a click that was meant for the first.
 import { render, type VNode } from 'preact';
 import { publish } from './publish.ts';
 import { notice } from '../../rules/notice.ts';
@@ -42,13 +42,13 @@ const VARIANTS: Record<DialogVariant, Variant> = {
 type Options = ConfirmOptions & { prompt?: boolean };
 type Answer = string | boolean | null;
 
-/** A bare text is a quick question; a text that speaks of deleting is asked like a deletion. */
+/** For a request that is only a text. If the text mentions deleting, the question looks like one about a deletion. */
 const quick = (description: string): Options =>
   description.includes('删除')
     ? { variant: 'danger', title: '确认删除？', description, note: '', confirmText: '确认删除' }
     : { variant: 'notice', title: '确认操作？', description, note: '', confirmText: '确认继续' };
 
-/** The page behind an outside address, or null for one that no browser should be sent to. */
+/** The URL of an external link, or null if the address must not be opened in a browser. */
 function destinationOf(address: string | undefined): URL | null {
   if (!address || !URL.canParse(address)) return null;
   const url = new URL(address);
@@ -179,7 +179,7 @@ function createDialog(): (options: Options) => Promise<Answer> {
     event.preventDefault();
     finish(false);
   });
-  // The browser itself may end a dialog; the question is then answered all the same. The event comes late: by then the next
+  // The browser itself may close the dialog, and the question must then still be answered. The event comes late: by then the next
   // question may be open.
   dialog.addEventListener('close', () => {
     if (active && !dialog.open) complete(active, false);

@@ -11,7 +11,7 @@ const storeOf = (session: boolean): Storage | null => {
 export interface Stored {
   /** Empty when nothing is stored or the store can't be read. */
   get(): string;
-  /** False when the text could not be kept. Settings may ignore that; paid identities and drafts must not. */
+  /** False when the text could not be stored. Settings may ignore that; drafts and the ids of paid requests must not. */
   set(text: string): boolean;
   remove(): void;
   /** Called with the new text (null: gone) when ANOTHER window or frame changes it. */

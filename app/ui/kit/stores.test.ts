@@ -10,7 +10,7 @@ const full = () =>
   });
 
 describe('a stored record', () => {
-  it('is never written over what another window saved', () => {
+  it('never overwrites what another window saved', () => {
     const document = new LocalProjectDocument('k');
     expect(document.value).toEqual({ version: 1 });
     document.save({ version: 1, text: 'mine' });
@@ -33,7 +33,7 @@ describe('a stored record', () => {
   });
 });
 
-it('hears of changes in other windows, a clearing of the whole store included', () => {
+it('is told about changes in other windows, even when the whole store was cleared', () => {
   const heard: (string | null)[] = [];
   const off = stored('k').onChange(text => heard.push(text));
   const tell = (init: StorageEventInit) =>
@@ -51,7 +51,7 @@ describe('a database', () => {
   type Rows = { drafts: { key: string; owner: string } };
   const drafts = database<Rows>(schema);
 
-  it('keeps all of a piece of work or nothing', async () => {
+  it('keeps all writes of a transaction or none', async () => {
     await drafts.run(['drafts'], 'readwrite', tx => tx.put('drafts', { key: 'a', owner: 'x' }));
     const broken = drafts.run(['drafts'], 'readwrite', async tx => {
       await tx.put('drafts', { key: 'b', owner: 'x' });
@@ -61,7 +61,7 @@ describe('a database', () => {
     expect(await drafts.run(['drafts'], 'readonly', tx => tx.all('drafts', 'x', 'of'))).toEqual([{ key: 'a', owner: 'x' }]);
   });
 
-  it('is not created by asking for it', async () => {
+  it('is not created by asking whether it exists', async () => {
     const other = database(Object.assign({}, schema, { name: 'nobody made this' }));
     expect(await other.exists()).toBe(false);
     expect(await other.exists()).toBe(false);

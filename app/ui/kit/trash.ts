@@ -1,5 +1,5 @@
-// Moving files of the media library to the system's recycle bin: first learn who uses them, then ask the user, then move them.
-// What the user is asked differs with what he deletes, so the question is the caller's.
+// Moves files of the media library to the system's recycle bin: first check which projects use them, then ask the user, then move
+// them. The caller asks the user, because the question depends on what is deleted.
 
 export const SAVED_FILES = '/api/desktop-local/results';
 /** The library takes no more ids in one request. */
@@ -37,7 +37,7 @@ export const projectNames = (projects: readonly UsingProject[]): string[] => [
 
 export const quoted = (names: readonly string[]): string => `“${names.join('”、“')}”`;
 
-/** For the question's note. Boards lie where the library can't look; only generated pictures are shown from their copies. */
+/** A note for the question. The library can't check the canvas boards, where generated pictures are shown from their copies. */
 export const canvasNote = (files: readonly { sourceImageId?: string }[]): string =>
   files.some(({ sourceImageId }) => sourceImageId) ? '画布可能正在使用所选图片，删除后画布上将无法显示。' : '';
 
@@ -51,7 +51,7 @@ export async function checkTrash(send: FileAction, chosen: readonly string[]): P
   return { used: warnings.length, projects: projectNames(warnings.flatMap(({ projects = [] }) => projects)) };
 }
 
-/** Also what a project uses: the user has been told. Release the players first, for Windows can't move an open file. */
+/** Moves files even if a project uses them: the user has been told. Close players first: Windows can't move an open file. */
 export async function trash(send: FileAction, chosen: readonly string[]): Promise<TrashOutcome> {
   const outcome: TrashOutcome = { deleted: [], failed: [] };
   for (const ids of inPortions(chosen)) {

@@ -1,4 +1,4 @@
-/** Lets everything else that waits have its turn. After a few in a row a timer would take 4 ms each time. */
+/** Lets other waiting work run first. Not a timer: after a few timers in a row, the browser makes each one wait 4 ms. */
 export const nextTurn = (): Promise<void> =>
   new Promise(resolve => {
     const { port1, port2 } = new MessageChannel();

@@ -1,4 +1,4 @@
-// Addresses whose work has moved to another page: they lead on by themselves and keep the project. The build writes one page for each.
+// Old addresses of functions that have moved. The build writes a page for each, which opens the new page in the same project.
 
 const PAGES = {
   workflow: '前往 网文转剧本',

@@ -16,7 +16,7 @@ const view = query.get('view') === 'invite' ? 'invite' : 'signin';
 const modal = query.get('modal') === '1';
 const rewards: Rewards = new Rewards(view, {
   draw,
-  // It stands at the top, and some buttons far below.
+  // The answer is at the top of the page, and some buttons are far below it.
   showAnswer: () => document.getElementById('rewardsStatus')?.scrollIntoView({ block: 'nearest' }),
   askForRecharge: () => askForRecharge(rewards),
 });
@@ -37,7 +37,7 @@ function draw(): void {
                 ? '本地活动测试 · 管理员身份与账号余额保持不变'
                 : '每天一点小惊喜 · 赠送 ¥1 可抵 ¥1 站内消费'}
             </p>
-            {/* The panel below says the same for all to see. */}
+            {/* The panel below shows the same text, so this one is only for screen readers. */}
             <div class={message.text === blockedBy ? 'only-read' : undefined}>
               <MessageLine id="rewardsStatus" message={message} />
             </div>
@@ -66,7 +66,7 @@ function draw(): void {
   );
 }
 
-/** The dialog around this page can't hear its keys and links, and doesn't know its height. */
+/** The dialog around this page doesn't get its key presses and clicks or know its height, so the page handles them. */
 function followDialog(frame: Element): void {
   const closeDialog = () => frame.closest<HTMLDialogElement>('#daveduRewardsDialog')?.close();
   new ResizeObserver(() => {

@@ -1,4 +1,4 @@
-// The two gift activities. Their rules are the cloud's: this holds what it reports, and sends one request at a time.
+// The two gift activities. The cloud decides the rules; this class keeps what it reports and sends one request at a time.
 import { Failure } from '../../rules/failure.ts';
 import { failed, type Message, NO_MESSAGE } from '../kit/account/account-page.tsx';
 import { rewardDevice } from '../kit/account/reward-device.ts';
@@ -41,7 +41,7 @@ export const TITLES = { signin: '每日签到', invite: '邀请有奖' };
 export class Rewards {
   state: RewardsState | null = null;
   busy = false;
-  /** An employee of a team takes no part. */
+  /** True for employees of a team, who can't take part. */
   excluded = false;
   message: Message = NO_MESSAGE;
   readonly #session = new AbortController();
@@ -55,7 +55,7 @@ export class Rewards {
     return !this.state?.adminPreview && this.state?.rechargeRequired === true;
   }
 
-  /** Why the daily gift can't be had without a recharge; empty when it can. */
+  /** Why the daily gift isn't available without a recharge; empty if it is. */
   get blockedBy(): string {
     if (this.rechargeRequired)
       return '签到或补签需在最近 3 天（72 小时）内成功充值，且当前可用充值余额大于零。赠送余额不计入可用充值余额。';
@@ -115,7 +115,7 @@ export class Rewards {
     if (!resets && this.view === 'signin' && this.blockedBy) this.page.askForRecharge();
   }
 
-  /** What a refusal reports about the account. */
+  /** Stores what a refused request says about the account. */
   #keep({ participationExcluded, deviceReset, signinRechargeRequired, rechargeRequired }: Partial<RewardsState>): void {
     if (participationExcluded) {
       this.excluded = true;

@@ -1,5 +1,5 @@
-// Moving balance between the team and an employee. One operation is open at a time, and it stays open, under its id, until the
-// cloud has confirmed it or has proved that it never applied it.
+// Moves balance between the team and an employee. Only one operation is open at a time. It keeps its id and stays open until the
+// cloud has confirmed it or has certainly not applied it.
 import { Failure } from '../../rules/failure.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';
 import { operationSlot, sendOnce } from '../kit/one-time.ts';
@@ -36,7 +36,7 @@ export const pendingSlot = (owner: string) =>
     unwritable: '无法保存操作记录，请允许此站点使用浏览器存储后重试',
   });
 
-/** A refusal that comes before anybody has looked at the operation says nothing about an earlier send. */
+/** True if the error proves that the operation wasn't applied. A refused session proves nothing about an earlier send. */
 export function isSettledBy(error: unknown, sentBefore: boolean): boolean {
   if (!(error instanceof Failure)) return false;
   const { status, code } = error;
@@ -44,7 +44,7 @@ export function isSettledBy(error: unknown, sentBefore: boolean): boolean {
   return status === 400 || status === 404 || status === 409;
 }
 
-/** It names its account: in another one's session the employee would be unknown, which reads like a definite refusal. */
+/** Names the account: in another account's session the employee is unknown, and that would look like a definite refusal. */
 async function send(owner: string, operation: TeamCreditOperation): Promise<Balances> {
   const path = `/api/agent/customers/${encodeURIComponent(operation.username)}/credits`;
   try {

@@ -62,7 +62,7 @@ function editNote(employees: Employees, employee: TeamEmployee): void {
   });
 }
 
-/** A button that its own work disables loses the focus, and whoever uses the keys their place in the table. */
+/** A button loses the focus while it is disabled. Give it back after the work, so that keyboard users keep their place. */
 const acting = (work: () => Promise<void>) => async (event: Event) => {
   const button = event.currentTarget as HTMLElement;
   await work();

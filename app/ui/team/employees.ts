@@ -9,7 +9,7 @@ export const LARGEST_AMOUNT = 1_000_000;
 
 const pathOf = ({ username }: TeamEmployee) => `/api/agent/employees/${encodeURIComponent(username)}`;
 
-/** What the rest of the page has to read again. */
+/** Tells the rest of the page what it has to read again. */
 interface EmployeeChanges {
   balanceMoved(teamBalance: number): void;
   noteSaved(): void;
@@ -22,7 +22,7 @@ export class Employees {
   pending: TeamCreditOperation | null = null;
   busy = false;
   message = NO_MESSAGE;
-  /** A list that was asked for before a change would bring the old balances back. */
+  /** Goes up with every read and every change, so that an older answer doesn't bring the old balances back. */
   #revision = 0;
   #polling = false;
 
@@ -55,7 +55,7 @@ export class Employees {
     this.#polling = false;
   }
 
-  /** An operation from an earlier page is never sent by itself. */
+  /** Shows an operation that an earlier page left open. It isn't sent without a click. */
   recoverPending(owner: string): void {
     this.pending ??= pendingSlot(owner).read();
   }

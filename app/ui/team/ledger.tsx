@@ -63,7 +63,7 @@ export function createLedger(team: TeamPage) {
     team.draw();
   }
 
-  /** Says its failure itself. */
+  /** Loads the ledger, and shows the error if that fails. */
   function reload(page?: number): void {
     loadLedger(page).catch(error => {
       message = failed(error);

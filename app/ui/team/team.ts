@@ -1,4 +1,4 @@
-// What the features of the team page share: who is looking, and the way to the cloud.
+// Shared by the features of the team page: who is signed in, and requests to the cloud.
 import { Failure } from '../../rules/failure.ts';
 import { ownWords, type RequestOptions, request as requestJson, withUserMessage } from '../kit/request.ts';
 

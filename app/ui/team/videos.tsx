@@ -1,4 +1,4 @@
-// The videos of the team, or of the employee who is looking: the cloud decides whose.
+// The videos of the whole team, or only those of the signed-in employee. The cloud decides which.
 import type { VNode } from 'preact';
 import { own } from '../../rules/records.ts';
 import { failed, MessageLine, NO_MESSAGE, Section } from '../kit/account/account-page.tsx';
@@ -150,7 +150,7 @@ export function createVideos(team: TeamPage) {
   return {
     view,
     loadVideos,
-    /** An employee who is no longer listed can't stay chosen. */
+    /** Loads the videos again. If the chosen employee isn't listed any more, the choice is removed. */
     loadAmong: (employees: TeamEmployee[]) =>
       loadVideos(employees.some(one => one.username === query.employee) ? {} : { employee: '' }),
   };

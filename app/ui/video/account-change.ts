@@ -16,7 +16,7 @@ import { forgetStoredTaskLoad, loadStoredTaskIndex, restoreNextStoredTaskBatch }
 import { taskSelection } from './tasks/selection.ts';
 import { taskList } from './tasks/state.ts';
 
-/** Leaves the old account's tasks behind and brings the new one's. */
+/** Replaces the old account's tasks with the new account's. */
 export async function switchTaskStateForAuth(): Promise<void> {
   // From here on, every late answer for the old account finds its task inactive.
   taskList.set({ taskClearGeneration: taskList.taskClearGeneration + 1 });
@@ -43,7 +43,7 @@ export async function switchTaskStateForAuth(): Promise<void> {
   restoreServerTaskHistory().catch(() => undefined);
 }
 
-/** Everything that was paid for is on disk before the account goes. A list that couldn't be written is written anew. */
+/** Paid tasks must be on the disk before the account leaves, so the task list is written once more. */
 async function keepTasks(): Promise<void> {
   const key = taskStorageKey();
   if (!key || taskList.taskStorageReadyKey !== key) return;

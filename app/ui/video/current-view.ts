@@ -1,6 +1,6 @@
 import { inView } from '../kit/page/visible.ts';
 
-/** The view on show; a page without views is all composer and task list. */
+/** The visible view. A page without views shows only the composer and the task list, like the view "generate". */
 export const currentView = (): string => document.body.dataset.studioView ?? 'generate';
 
 export const taskListInView = (): boolean => inView() && currentView() === 'generate';

@@ -25,7 +25,7 @@ export const elementTypes = {
   studioApiView: HTMLElement,
   studioAssetsView: HTMLElement,
 
-  // Composer: what is said
+  // Composer: the prompt and its references
   uploadBtn: HTMLButtonElement,
   fileInput: HTMLInputElement,
   uploadAudioBtn: HTMLButtonElement,
@@ -44,7 +44,7 @@ export const elementTypes = {
   fixedPromptInput: HTMLTextAreaElement,
   mentionPopup: HTMLElement,
 
-  // Composer: what is paid
+  // Composer: the model, the price and the button that pays
   derodoModel: HTMLSelectElement,
   refreshDerodoModelsBtn: HTMLButtonElement,
   modelResolutionValue: HTMLElement,

@@ -1,6 +1,6 @@
 import { Failure, type FailureFields } from '../../rules/failure.ts';
 
-/** What a failed request or refused submission of the video page tells beside its text. */
+/** What an error of the video page contains besides its message. */
 interface VideoFailureFields extends FailureFields {
   /** The reply's `error` as it was sent. */
   error?: unknown;
@@ -14,7 +14,7 @@ interface VideoFailureFields extends FailureFields {
   referenceReadStage?: string;
   referenceReadAttempts?: number;
   referenceReadBytes?: number;
-  /** What broke the line, as the main process names it. */
+  /** The network error's code, as the main process names it. */
   networkCode?: string;
   /** Why the main process could not prepare the request. */
   reasonCode?: string;
@@ -38,7 +38,7 @@ export class VideoFailure extends Failure {
   }
 }
 
-/** The facts of whatever was thrown; an error from elsewhere simply has none of them. */
+/** The fields of any thrown value. An error from other code has none of them. */
 export const factsOf = (error: unknown): VideoFailureFields =>
   typeof error === 'object' && error !== null ? (error as VideoFailureFields) : {};
 

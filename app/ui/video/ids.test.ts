@@ -32,7 +32,7 @@ test('a task has one key for its whole life', () => {
   expect(generationIdempotencyKey({ localId: 'a', idempotencyKey: 'web:j2:1:a' })).toBe('web:j2:1:a');
 });
 
-test('without a key-value store nothing fails, and only the installation’s name is forgotten', () => {
+test('if localStorage can’t be used, nothing fails, but each call makes another client id', () => {
   const name = clientId();
   expect(clientId()).toBe(name);
   vi.stubGlobal('localStorage', {

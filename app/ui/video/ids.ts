@@ -1,4 +1,4 @@
-// Names that the page makes up.
+// Ids that the page makes itself.
 import { storedKeys } from '../../rules/stored-keys.ts';
 import { storageGet, storageSet } from './storage.ts';
 
@@ -6,7 +6,7 @@ const randomLetters = () => Math.random().toString(36).slice(2);
 
 export const uid = (): string => randomLetters() + Date.now().toString(36);
 
-/** Names the installation, not the account. */
+/** Identifies the installation, not the account. */
 export function clientId(): string {
   const known = storageGet(storedKeys.clientId);
   if (known) return known;

@@ -1,5 +1,5 @@
-// The video page. Everything below runs at once and in this order: other scripts look for what is published, and the workspace
-// shows the page as soon as it stands.
+// The start of the video page. The order of the calls matters: other scripts look for what is published here, and the workspace
+// shows the page as soon as it is drawn.
 import { installDisclaimer } from '../kit/account/disclaimer.tsx';
 import { installRecharge } from '../kit/account/recharge/index.tsx';
 import { installRewardDevice } from '../kit/account/reward-device.ts';

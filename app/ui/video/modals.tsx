@@ -10,12 +10,12 @@ export const Modal = ({ class: more = '', ...native }: ComponentProps<'dialog'>)
 
 const leaving = new Map<string, () => void>();
 
-/** What a dialog gives back when it closes, whoever closes it. */
+/** Calls `release` each time the dialog closes, however it is closed. */
 export const whenModalCloses = (id: string, release: () => void): void => void leaving.set(id, release);
 
 const dialogs = () => document.querySelectorAll<HTMLDialogElement>('#studioApp dialog');
 
-/** False from the moment it is told to close, although it is still leaving. */
+/** False as soon as the dialog is told to close, even while its closing animation still runs. */
 export const isModalOpen = (id: string): boolean => document.getElementById(id)?.classList.contains('hidden') === false;
 
 export function openModal(id: string): void {
@@ -25,7 +25,7 @@ export function openModal(id: string): void {
 }
 
 export function closeModal(id: string): void {
-  // Behind the sign-in there is nothing to go back to.
+  // The page can't be used without an account, so the sign-in dialog stays open.
   if (id === 'configModal' && !authState.authenticated) return;
   leaving.get(id)?.();
   const dialog = document.getElementById(id);

@@ -26,7 +26,7 @@ import { taskList } from './tasks/state.ts';
 const STORES = { taskList, taskSelection, submissionQueue, composer, projectEditor, videoModels, assetLibrary, editedTask };
 type Stores = typeof STORES;
 
-/** What the page knows, as one object to read. */
+/** The state of the page's stores as one object that can only be read. */
 export type VideoPageState = Omit<
   Stores['taskList'] &
     Stores['taskSelection'] &
@@ -67,7 +67,7 @@ declare global {
     DaveduVideoModelChoices?: typeof DaveduVideoModelChoices;
     DaveduVideoModelPicker?: typeof DaveduVideoModelPicker;
     RozudovuMedia?: typeof RozudovuMedia;
-    /** The timer that speaks up when the page's scripts don't arrive. */
+    /** Shows an error if the page's scripts can't be loaded. */
     __rozudovuStartupWatchdog?: ReturnType<typeof setTimeout>;
   }
 }
@@ -81,7 +81,7 @@ const projectTasks: DaveduProjectTasks<VideoTaskRecord> = {
   remove: removeSingleProjectTask,
 };
 
-/** Before anything of the page starts: other scripts look these up at once. */
+/** Runs before the rest of the page starts, because other scripts look for these objects immediately. */
 export function publishVideoPage(): void {
   publish('state', pageState());
   publish('authState', authState);

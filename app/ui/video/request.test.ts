@@ -30,7 +30,7 @@ const failure = (work: Promise<unknown>) =>
     error => ({ ...error, message: error.message }),
   );
 
-test('the configured servers are cleaned, and there is always one', () => {
+test('configured server addresses are cleaned up, and there is always at least one server', () => {
   const configured = (list: unknown, url?: string) => {
     Object.assign(pageConfiguration(), { ROZUDOVU_SERVER_LIST: list, ROZUDOVU_BACKEND_URL: url });
     return configuredServerList();
@@ -50,7 +50,7 @@ test.each([
   [Array.from('abcdefghijkl'), 180, 1860],
   [[], 180, 180],
   [null, 500, 180],
-])('a submission with the pictures %j gets the time that their preparation may take', async (pictures, seconds, limit) => {
+])('a submission with the pictures %j gets enough time to prepare them', async (pictures, seconds, limit) => {
   answer(() => new Promise(() => {}));
   const media = pictures?.map(url => ({ type: 'reference_image', url }));
   const timeoutMs = seconds && seconds * 1000;
@@ -105,7 +105,7 @@ test('every failed submission says whether a task may exist', async () => {
   expect((await failure(derodoRequest('/v1/videos'))).message).not.toMatch(/[<>]/);
 });
 
-test('a general request names the installation and sends JSON without asking first', async () => {
+test('a general request names the installation and sends JSON without a preflight request', async () => {
   answer(() => Response.json({ ok: false, code: 'no' }));
   const error = await failure(requestJson('https://cloud.test/api/x?clientId=old', { method: 'post', body: { a: 1 } }));
   expect(error).toMatchObject({ status: 200, code: 'no' });

@@ -80,7 +80,7 @@ export async function requestJson<T = Record<string, unknown>>(targetUrl: string
       signal,
       text,
       form: body instanceof FormData ? body : undefined,
-      // This type needs no question to another origin's server first; the cloud reads the body as JSON all the same.
+      // With this type a request to another origin needs no preflight request. The cloud reads the body as JSON anyway.
       headers: { ...(text === undefined ? {} : { 'Content-Type': 'text/plain;charset=UTF-8' }), ...options.headers },
     });
   } catch (error) {
@@ -130,9 +130,9 @@ const CREATION_PATHS = new Set(['/v1/videos', '/v1/chat/completions']);
 const PICTURES = new Set(['reference_image', 'first_frame', 'last_frame']);
 
 /**
- * A submission with pictures may take long before the cloud even sees it: the policy for hiding faces is read (up to 76 s),
- * the pictures are prepared on this machine (180 s, and 60 s for each further one), where one at a time has its turn (15 minutes for
- * the wait), then the cloud answers (180 s).
+ * A submission with pictures may take long before the cloud even sees it: the policy for hiding faces is read (up to 76 s), the
+ * pictures wait for others that this machine is preparing (up to 15 minutes), they are prepared themselves (180 s, and 60 s for
+ * each further one), and then the cloud answers (180 s).
  */
 function creationTimeout(body: unknown): number | null {
   if (typeof body !== 'string') return null;
@@ -153,7 +153,7 @@ function creationTimeout(body: unknown): number | null {
 
 interface DerodoRequestOptions extends Omit<RequestInit, 'signal'> {
   timeoutMs?: number;
-  /** Takes the place of the time limit. */
+  /** With a signal there is no time limit. */
   signal?: AbortSignal;
 }
 
@@ -177,7 +177,7 @@ export async function derodoRequest<T = Record<string, unknown>>(path: string, o
     reply = await limit.wait(() => fetch(address, init));
     text = (await limit.wait(() => reply.text())).replace(/^\uFEFF/, '');
   } catch (error) {
-    // Status 504 alone already says that the outcome is open.
+    // Status 504 already tells the caller that the outcome is unknown.
     if (limit.signal.aborted) throw new VideoFailure(`${label}请求超时，请稍后重试`, { status: 504, retryAfterMs: 5_000 });
     throw Object.assign(error instanceof Error ? error : new VideoFailure(String(error)), { submissionOutcomeUnknown: true });
   } finally {

@@ -31,16 +31,16 @@ test.each([
   ['records are being cleared', () => taskList.set({ taskClearInFlight: true }), '视频任务记录正在清理或同步，请完成后再更新。'],
   ['a draft is being read', () => projectEditor.set({ projectEditorRestoring: true }), '项目草稿正在读取，请读取完成后再更新。'],
   [
-    'a reference is on its way',
+    'a reference is being uploaded',
     () => composer.set({ images: [{ id: 'a', name: 'a', status: 'uploading' } as ReferenceImageItem] }),
     '参考素材仍在上传，请上传完成后再更新。',
   ],
-])('no restart while %s, not even a careless one', async (_case, change, text) => {
+])('no restart while %s, even if unsaved work may be lost', async (_case, change, text) => {
   change();
   expect(await restart(true)).toBe(text);
 });
 
-test('a restart saves or refuses, unless unsaved work may go', async () => {
+test('a restart is refused if the work can’t be saved, unless it may be lost', async () => {
   expect(await restart()).toBe(true);
   document.body.dataset.studioView = 'models';
   expect(await restart()).toBe('请先保存当前设置，并返回项目首页或生成视频页面后再更新。');
@@ -48,12 +48,12 @@ test('a restart saves or refuses, unless unsaved work may go', async () => {
   (document.getElementById('editor') as HTMLElement).textContent = '雨夜';
   expect([await restart(), await restart(true)]).toEqual(['视频草稿尚未保存到项目，请先保存内容再更新。', true]);
 
-  // The account's list was never read, so nothing says that it is whole.
+  // The account's task list was never read, so it must not be written.
   Object.assign(authState, { authenticated: true, user: { username: 'lin', role: 'user' } });
   expect(await restart(true)).toBe('任务记录未能保存，请稍后重试。');
 });
 
-test('the page is reloaded quietly only from its home, with nothing begun and nothing running', () => {
+test('the page may reload without asking only in its home view, with no input and no running work', () => {
   const idle = () => window.DaveduUiUpdatePage?.();
   expect(idle()).toBe(false);
   document.body.dataset.studioView = 'home';

@@ -65,7 +65,7 @@ export const answerRestarts = (): void => void onRestart(mayRestart);
 /** Any other status keeps the page from being reloaded. */
 const ENDED = new Set(['succeed', 'succeeded', 'failed', 'submit_failed', 'cancelled']);
 
-/** Only a page on which nothing is begun and nothing runs may be reloaded without a word. */
+/** The page may be reloaded without asking only if it has no input and no running work. */
 const isIdle = (): boolean =>
   document.body.dataset.studioView === 'home' &&
   !submissionQueue.isGenerating &&

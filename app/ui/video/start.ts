@@ -40,11 +40,11 @@ function requireTaskStore(): void {
   });
 }
 
-/** The composer belongs to a project; changes reported before this step have nothing to act on. */
+/** Loads the open project's draft into the composer. Changes of the project that are reported earlier are ignored. */
 async function enterProject(): Promise<void> {
   const projects = window.DaveduProjects;
   if (!projectWorkspaceEnabled() || !projects) return;
-  // A list that can't be read is no reason to lock the page: the project hub says so and offers to read it again.
+  // The page opens even if the list of projects can't be read. The project hub then shows the error and offers another try.
   await projects.ready().catch(() => undefined);
   projectEditor.set({ projectEditorInitialized: true });
   await switchProjectEditor();
@@ -55,7 +55,7 @@ export async function init(): Promise<void> {
   bindTaskListUi();
   startTaskQueue();
   await initAuth();
-  // The library and the projects learn here whose they are.
+  // Tells the library and the projects which account is signed in.
   window.rozudovuLibrary?.setOwner(authState.user?.username ?? '');
   bindVideoChannel();
   renderRatios();

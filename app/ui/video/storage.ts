@@ -1,4 +1,4 @@
-// The page's key-value store. Settings may be forgotten; a store that is off, full or refused never stops the page.
+// Access to localStorage that never fails. If the store is disabled or full, settings are lost, but the page goes on working.
 
 export function storageGet(key: string, fallback = ''): string {
   try {

@@ -6,7 +6,7 @@ class Shelf extends Store {
   readonly open: boolean = false;
 }
 
-test('who shows a store is called once at the end of a turn, and only when something is new', async () => {
+test('watchers are called once at the end of a turn, and only if something has changed', async () => {
   const shelf = new Shelf();
   const draw = vi.fn();
   const leave = shelf.onChange(draw);

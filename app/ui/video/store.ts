@@ -1,17 +1,17 @@
-// State that one feature owns. Everybody may read it. It changes through `set`, which also tells whoever shows it, so that nobody
-// has to remember to draw something.
+// State that one feature owns. All files may read it. It is changed through `set`, which also tells the views that show it, so
+// that no change can forget to redraw them.
 
 export class Store {
   #watchers = new Set<() => void>();
   #isDue = false;
 
-  /** Calls `watcher` at the end of every turn in which something has changed. Gives the function that ends this. */
+  /** Calls `watcher` at the end of every turn in which something has changed. Returns a function that stops this. */
   onChange(watcher: () => void): () => void {
     this.#watchers.add(watcher);
     return () => void this.#watchers.delete(watcher);
   }
 
-  /** For what was changed in place. Watchers are called once for all changes of a turn, and never in the middle of an operation. */
+  /** Call this after changing an object in place. Watchers run once for all changes of a turn, never during an operation. */
   changed(): void {
     if (this.#isDue) return;
     this.#isDue = true;

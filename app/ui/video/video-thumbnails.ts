@@ -4,7 +4,7 @@ import { signedInName } from './account/state.ts';
 
 let posters: VideoThumbnails | undefined;
 
-/** The source waits in `data-thumbnail-src`: the element itself loads nothing. */
+/** Moves the source to `data-thumbnail-src`, so that the element itself loads nothing. */
 export const videoThumbnails = {
   add(video: HTMLVideoElement, result: (ready: boolean) => void): void {
     const source = video.dataset.thumbnailSrc || video.getAttribute('src');
@@ -25,7 +25,7 @@ interface ThumbnailMarks {
 
 const FRAMES = '.history-thumb-ready, .task-preview-button, .reference-media-chip';
 
-/** Gives a video its picture and marks it, and the frame around it, with how that ended. */
+/** Gives a video its picture. Classes on the video and on the frame around it say whether that worked. */
 export function primeVideoThumbnail(video: HTMLVideoElement | null | undefined, marks: ThumbnailMarks = {}): void {
   if (!video) return;
   const frame = video.closest<HTMLElement>(FRAMES) ?? video;

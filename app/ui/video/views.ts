@@ -1,4 +1,4 @@
-// Which of the page's views is on show. The address names it; what the user may see decides.
+// Shows one of the page's views: the one that the address names, if the user may see it.
 import { onPageEvent } from '../../rules/events.ts';
 import { plainClick } from '../kit/page/links.ts';
 import { poll } from '../kit/page/visible.ts';
@@ -27,13 +27,13 @@ const isView = (name: string): name is View => Object.hasOwn(VIEWS, name);
 export interface ViewFeature {
   /** `entered`: another view was on show before. */
   show(entered: boolean): void;
-  /** Something about the account has changed; `isAnother`: who is signed in. */
+  /** Something about the account has changed. `isAnother`: another account is signed in now. */
   syncAccount(isAnother: boolean): void;
 }
 
 let features: Partial<Record<View, ViewFeature>> = {};
 
-/** Without a fitting project, a view that works in one gives way to the choice of projects. */
+/** A view that works in a project is replaced by the list of projects if no suitable project is open. */
 function allowed(wanted: string): View {
   const view = isView(wanted) ? wanted : 'home';
   if (view === 'api' && !apiAccessAllowed()) return 'services';
@@ -57,7 +57,7 @@ export function showView(wanted: string, { updateHash = false, focus = false }: 
     if (section) section.hidden = name !== view;
   }
   const changed = document.body.dataset.studioView !== view;
-  // It pays for a task of the list, and must not stay over a view that doesn't show that list.
+  // The dialog pays for tasks of the list, so it must not stay open over a view without that list.
   if (changed) closeModal('editPromptModal');
   document.body.dataset.studioView = view;
   for (const control of document.querySelectorAll<HTMLElement>('[data-studio-view]')) {
@@ -130,7 +130,7 @@ async function refreshApiAccess(): Promise<void> {
 
 function followAccount(): void {
   let due = false;
-  // One change of the account is announced several times, and before all of the page shows it.
+  // One change of the account sends several events, some before the whole page shows it. So wait for the end of the turn.
   onPageEvent(window, 'rozudovu:account-updated', () => {
     if (due) return;
     due = true;

@@ -14,7 +14,7 @@ export function bindWheelBoost(element: Element | null | undefined, factor = 1.6
       deltaMode === WheelEvent.DOM_DELTA_LINE ? LINE_PX : deltaMode === WheelEvent.DOM_DELTA_PAGE ? element.clientHeight : 1;
     const before = element.scrollTop;
     element.scrollTop = Math.min(most, Math.max(0, before + deltaY * unit * factor));
-    // What the browser made of it counts: the last position may be a fraction below the largest one.
+    // Read the position again: at the end it may be a fraction below the calculated maximum.
     if (element.scrollTop === before) return;
     event.preventDefault();
     handledWheels.add(event);

@@ -1,4 +1,4 @@
-// Beside the rail the video page's asset library needs no navigation of its own: type tabs, actions and the way back share one line.
+// The rail already has the navigation, so the asset library of the video page puts its tabs, actions and back button in one line.
 
 export function compactAssets(page: Document): void {
   const view = page.getElementById('studioAssetsView');

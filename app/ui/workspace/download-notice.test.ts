@@ -37,7 +37,7 @@ afterEach(() => {
   for (const frame of document.querySelectorAll('iframe')) frame.remove();
 });
 
-test('each notice offers what helps with it, and every page hears of it', async () => {
+test('each notice offers the buttons that fit it, and every page is told', async () => {
   const frame = document.body.appendChild(document.createElement('iframe'));
   const heard: unknown[] = [];
   frame.contentWindow?.addEventListener('davedu:download-state', event => heard.push((event as CustomEvent).detail.state));
@@ -58,7 +58,7 @@ test('each notice offers what helps with it, and every page hears of it', async 
   expect(heard).toEqual(['cancelled', 'downloading', 'completed', 'failed', 'completed']);
 });
 
-test('a finished download is told for 8 seconds, or for as long as somebody is at its buttons', () => {
+test('the notice of a finished download stays for 8 seconds, or longer while its buttons are in use', () => {
   vi.useFakeTimers();
   const isShown = () => region()?.hidden === false;
   push(notice('completed'));
@@ -78,7 +78,7 @@ test('a finished download is told for 8 seconds, or for as long as somebody is a
   vi.useRealTimers();
 });
 
-test('while a dialog is open the notice lies in it, where it can be pressed', async () => {
+test('while a dialog is open the notice is inside it, where it can be clicked', async () => {
   push(notice('failed'));
   const dialog = document.body.appendChild(document.createElement('dialog'));
   dialog.showModal();
@@ -111,7 +111,7 @@ test('a retry asks for the same file under the same name', () => {
   expect(document.querySelector('iframe')).toBeNull();
 });
 
-test('one action at a time; a chooser without an answer changes nothing', async () => {
+test('runs one action at a time, and a cancelled folder choice changes nothing', async () => {
   push(notice('completed'));
   button('更改文件夹')?.click();
   await settled();

@@ -1,4 +1,4 @@
-// Says what becomes of a download: where it went, or why not and what to do. Every page is told as well, for its own cards.
+// Shows what became of a download: where the file is, or why it failed. Every page is told too, for its own cards.
 import { render } from 'preact';
 import { pageEvent } from '../../rules/events.ts';
 import { type DownloadNotice, type DownloadPreferences, SAVED_TO } from '../../rules/manual-downloads.ts';
@@ -13,7 +13,7 @@ const STAY_MS = 8_000;
 type Action = 'open' | 'choose';
 
 interface Panel {
-  /** The last notice about one file; none after a plain text. */
+  /** The last notice about a file; null when the last notice was only a text. */
   current: DownloadNotice | null;
   message: string;
   folder: string;
@@ -28,11 +28,11 @@ const LOOKS: Partial<Record<DownloadNotice['state'], { icon: IconName; kind: str
 const folderLine = ({ folder, askEveryTime }: DownloadPreferences) =>
   askEveryTime ? '首次下载时选择保存文件夹' : `下载文件夹：${folder}`;
 
-/** What a page made itself has no address that could be asked again. */
+/** A file that a page made itself has no address from which it could be fetched again. */
 const canRetry = (notice: DownloadNotice | null): notice is DownloadNotice =>
   notice?.state === 'failed' && /^https?:/.test(notice.url);
 
-/** Asks for the file anew, as a download: whatever the answer is, no page comes of it. */
+/** Requests the file again as a download, so that an error answer isn't opened as a page. */
 function retry({ url, filename }: DownloadNotice): void {
   const address = new URL(url, location.href);
   address.searchParams.set('download', '1');
@@ -58,7 +58,7 @@ function startPanel(bridge: DaveduDownloadSettings): void {
     made.popover = 'manual';
     return made;
   };
-  /** Puts the notice into the uppermost dialog: nothing outside it can be pressed. */
+  /** Moves the notice into the top dialog, because nothing outside an open dialog can be clicked. */
   const lift = (region: HTMLElement) => {
     const focused = document.activeElement?.closest('dialog[open]');
     const place = focused ?? [...document.querySelectorAll('dialog[open]')].at(-1) ?? document.body;
@@ -70,14 +70,14 @@ function startPanel(bridge: DaveduDownloadSettings): void {
   };
   const dialogCloses = new MutationObserver(() => {
     if (!region) return;
-    // It has been there all the time.
+    // The notice was already visible, so it moves without its entry animation.
     region.style.animation = 'none';
     lift(region);
   });
   const close = () => {
     if (region) region.hidden = true;
   };
-  /** Good news goes by itself, but never from under a hand. */
+  /** Closes the notice after a while, but not while the pointer or the focus is on it. */
   const leaveLater = () => {
     leaving = setTimeout(() => (region?.matches(':is(:hover, :focus-within)') ? leaveLater() : close()), STAY_MS);
   };

@@ -1,8 +1,8 @@
-// The frames themselves: how one is made, shown and hidden. A hidden frame stays laid out at full size, because the engine rests
-// what has no layout, and the page's queues, uploads and players must go on.
+// Makes, shows and hides the workspace's frames. A hidden frame keeps its full size, because the browser pauses pages without a
+// layout, and the page's queues, uploads and players must go on.
 import { type RouteKey, routes } from '../../rules/routes.ts';
 
-/** One kept page. */
+/** One page that the workspace keeps open. */
 export interface WorkspaceView {
   readonly key: RouteKey;
   readonly identity: string;
@@ -10,7 +10,7 @@ export interface WorkspaceView {
   /** Path, query and fragment of the page, as far as the host knows. */
   url: string;
   ready: boolean;
-  /** No sign of life within the time limit. A page that answers later is ready all the same. */
+  /** The page hasn't answered within the time limit. If it answers later, it still becomes ready. */
   failed: boolean;
   title: string;
   timer: number;
@@ -28,7 +28,7 @@ export function createView(key: RouteKey, identity: string, url: string): Worksp
   frame.title = routes[key].label;
   frame.allow = 'autoplay; fullscreen; clipboard-read; clipboard-write';
   setShown(frame, false);
-  // Before the frame joins the document: a later change would add an entry to the window's history.
+  // Set before the frame is in the document: a later change would add an entry to the window's history.
   frame.src = url;
   return {
     key,
@@ -51,7 +51,7 @@ export function setShown(frame: HTMLIFrameElement, shown: boolean): void {
   else frame.setAttribute('aria-hidden', 'true');
 }
 
-/** Lets the page arrive from just below its place. */
+/** Moves the page up into its place with a short animation. */
 export function enter(view: WorkspaceView): void {
   view.entryAnimation?.cancel();
   view.entryAnimation = matchMedia('(prefers-reduced-motion: reduce)').matches

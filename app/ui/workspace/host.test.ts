@@ -13,7 +13,7 @@ const shown = () => frames().find(frame => frame.dataset.active === 'true');
 const frameOf = (address: string) => frames().find(frame => frame.getAttribute('src') === address);
 const address = () => location.pathname + location.search + location.hash;
 
-/** A page speaks to the host as its frame client does. */
+/** Sends the host a message as the page's frame client does. */
 function say(frame: HTMLIFrameElement | undefined, message: PageMessage): void {
   const data = { channel: 'rozudovu-workspace-v1', ...message };
   window.dispatchEvent(new MessageEvent('message', { data, origin: location.origin, source: frame?.contentWindow ?? null }));
@@ -58,7 +58,7 @@ test.each([
   expect(address()).toBe(opened);
 });
 
-test('a page is kept while others are shown, one frame for each project where a page belongs to one', () => {
+test('pages stay open while others are shown, and a project page has one frame for each project', () => {
   const count = frames().length;
   navigate('/canvas?project=a');
   const first = shown();
@@ -70,7 +70,7 @@ test('a page is kept while others are shown, one frame for each project where a 
   expect(frames()).toHaveLength(count + 2);
 });
 
-test('automatic editing opens at the step that was left', () => {
+test('automatic editing opens at the step where the user left it', () => {
   navigate('/auto-edit/export');
   navigate('/billing');
   navigate('/auto-edit');
@@ -79,7 +79,7 @@ test('automatic editing opens at the step that was left', () => {
   expect(address()).toBe('/auto-edit/export?project=b');
 });
 
-test('only the page on show leads elsewhere, and only within itself without asking', () => {
+test('only the shown page can change the address, and its route messages only within that page', () => {
   navigate('/canvas?project=a');
   const canvas = shown();
   say(canvas, { type: 'route', url: `${location.origin}/canvas?project=a&board=1`, replace: false });
@@ -94,7 +94,7 @@ test('only the page on show leads elsewhere, and only within itself without aski
   expect(document.title).toBe('灯会 · 画布');
 });
 
-test('a deleted project takes its pages with it, on the word of the project list alone', () => {
+test('the pages of a deleted project are closed, but only when the project list reports the deletion', () => {
   for (const page of ['chat', 'novel-script', 'ai-toolbox']) navigate(`/${page}?project=gone`);
   navigate('/chat?project=stays');
   say(shown(), { type: 'project-deleted', projectId: 'gone' });
@@ -105,7 +105,7 @@ test('a deleted project takes its pages with it, on the word of the project list
   expect(left.filter(frameOf)).toEqual(['/ai-toolbox?project=gone', '/chat?project=stays']);
 });
 
-test('a page that stays silent is reported, and may still come', () => {
+test('a page that doesn’t answer is reported, and still counts as loaded if it answers later', () => {
   navigate('/balance-monitor');
   expect([loading.hidden, error.hidden]).toEqual([false, true]);
   vi.advanceTimersByTime(30_000);

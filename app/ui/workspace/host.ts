@@ -54,7 +54,7 @@ export function startHost(elements: HostElements): void {
     if (target) post(target, message);
   };
 
-  /** Completes an address with the account's current project and leads addresses of older versions to today's pages. */
+  /** Some addresses need a project. This adds the account's current project, or returns the address of the project list. */
   function complete(address: string): string {
     const url = new URL(address, root);
     if (url.origin !== location.origin) return address;
@@ -164,7 +164,7 @@ export function startHost(elements: HostElements): void {
     ended = true;
     studio.end();
     window.DaveduRewardsModal?.close();
-    // First the mark, then the event: from here on no page may ask to stay, or the next account would sign in among its remains.
+    // Set this before the event: after it no page may ask to stay open, or the next account would find this account's data.
     window.workspaceSessionEnded = true;
     for (const view of views.values()) endSession(view);
     window.dispatchEvent(pageEvent('workspace:session-end'));

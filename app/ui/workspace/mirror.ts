@@ -1,6 +1,6 @@
 /**
- * What the rail knows of the page on show: whether it is a sign-in screen, which project it works in, and whether the account may
- * manage. Everything is read afresh from the page's own document each time it is needed, so it can never be another page's.
+ * What the rail needs to know about the shown page: whether it is a sign-in screen, which project it works in, and whether the
+ * account may manage. Everything is read again from that page's document each time, so it never comes from another page.
  */
 import { onPageEvent } from '../../rules/events.ts';
 import { isProjectPage } from '../../rules/routes.ts';
@@ -21,7 +21,7 @@ const PROJECT_VIEWS = ['home', 'generate', 'assets'];
 const activeFrame = (): HTMLIFrameElement | null =>
   document.querySelector<HTMLIFrameElement>('#workspaceViews > .workspace-view[data-active="true"]');
 
-/** The window of the page on show: a frame's, or this one when a work page stands alone. */
+/** The window of the shown page: that of its frame, or this window when a page is open without the workspace. */
 export function mirrored(): Window | null {
   if (!document.body.hasAttribute('data-workspace-host')) return window;
   const frame = activeFrame();
@@ -56,7 +56,7 @@ export const contextKey = (context: ProjectContext | null): string =>
   context ? JSON.stringify([context.owner, context.project.id]) : '';
 
 /**
- * Whether the page on show is a sign-in screen; null while it can't be told yet. A page that is still loading says nothing about the
+ * Whether the shown page is a sign-in screen; null while that is unknown. A page that is still loading says nothing about the
  * account, and hiding the rail for that moment would make the whole window jump.
  */
 export function isSignInScreen(): boolean | null {
@@ -67,7 +67,7 @@ export function isSignInScreen(): boolean | null {
   return body.classList.contains('auth-locked');
 }
 
-/** The account's right to manage: the video page knows it at once, the account's own record is the answer without that page. */
+/** Whether the account may manage. The video page's own button shows it at once; without that page, the account's record does. */
 export function createAdministration(changed: () => void) {
   let source: HTMLElement | null = null;
   let sessionAdmin = false;
@@ -86,7 +86,7 @@ export function createAdministration(changed: () => void) {
       const locked = source.ownerDocument.body.classList.contains('auth-locked');
       return !locked && !source.hidden && !source.classList.contains('hidden');
     },
-    /** Takes the page's own administration button over: it keeps its state and its handler, the rail shows it. */
+    /** Hides the page's own administration button, because the rail has one. Its state still tells what is allowed. */
     bind(page: Window): void {
       const button = page.document.getElementById('adminEntryBtn');
       if (!button) return;

@@ -13,7 +13,7 @@ const image = (id: string, owner = 'demo') => {
 
 let asked: string[];
 
-/** The cloud answers for every job with this, and the library for every copy with that status. */
+/** For every job the cloud answers with `job`, and for every copy the library answers with the status `saving`. */
 function answer(job: object | number, saving = 200): void {
   vi.stubGlobal('fetch', async (path: string, { method, body }: RequestInit) => {
     asked.push(`${method} ${path}`);
@@ -35,15 +35,15 @@ const MADE = { status: 'completed', images: [{ index: 0 }] };
 test.each<[string, object | number, number, copied: boolean, kept: boolean]>([
   ['is finished', MADE, 200, true, false],
   ['is finished, while the disk is full', MADE, 507, true, true],
-  ['is finished, while the project lies on a disk that is away', MADE, 404, true, true],
+  ['is finished, while the project’s disk isn’t connected', MADE, 404, true, true],
   ['has expired', MADE, 410, true, false],
   ['was deleted', { ...MADE, deletedIndexes: [0] }, 200, false, false],
   ['is being made', { status: 'processing' }, 200, false, true],
   ['was rejected', { status: 'rejected' }, 200, false, false],
   ['has not reached the cloud', 404, 200, false, true],
-  ['can’t be asked for', 503, 200, false, true],
+  ['can’t be queried', 503, 200, false, true],
   ['is gone', 410, 200, false, false],
-])('an image that %s', async (_, job, saving, copied, kept) => {
+])('copies, keeps or forgets an image that %s', async (_, job, saving, copied, kept) => {
   answer(job, saving);
   const id = crypto.randomUUID();
   await noteOrderedImages([image(id)]);
@@ -53,7 +53,7 @@ test.each<[string, object | number, number, copied: boolean, kept: boolean]>([
   await vi.waitFor(async () => expect([asked, (await orderedImages('demo')).length > 0]).toEqual([expected, kept]));
 });
 
-test('an order that never arrived is asked for ever more rarely, and given up after a day', async () => {
+test('an order that never arrived is queried less and less often, and given up after a day', async () => {
   answer(404);
   await noteOrderedImages([image('lost')]);
   followOrderedImages(() => 'demo');
@@ -64,7 +64,7 @@ test('an order that never arrived is asked for ever more rarely, and given up af
   await vi.waitFor(async () => expect(await orderedImages('demo')).toEqual([]));
 });
 
-test('the images of another account wait for it, and each page has a minute for its own', async () => {
+test('images of another account wait for its sign-in, and new ones are left to their page for a minute', async () => {
   answer(MADE);
   let owner = '';
   followOrderedImages(() => owner);

@@ -1,5 +1,5 @@
-// Images that were paid for reach their project's folder, although the user has left the page that ordered them, or closed the
-// program. Here jobs are only asked for, never ordered.
+// Copies images that were paid for into their project's folder, even if the user has left the page that ordered them or has
+// closed the program since. This file only queries jobs and never orders anything.
 import { resourceOf } from '../../rules/cloud-paths.ts';
 import { pool } from '../../rules/queue.ts';
 import { objectOf } from '../../rules/records.ts';
@@ -10,14 +10,14 @@ import { type ImageGenerationJob, readImageJob } from '../kit/image-job.ts';
 import { forgetOrderedImages, type OrderedImage, orderedImages } from '../kit/ordered-images.ts';
 import { request } from '../kit/request.ts';
 
-/** The program's start comes first. */
+/** Leaves the program time to start. */
 const FIRST_MS = 10_000;
 const EVERY_MS = 60_000;
-/** So long the page that ordered the image looks after it alone. */
+/** During this time after the order, the page that ordered the image saves it itself. */
 const GRACE_MS = 60_000;
-/** After that the cloud has no image any more, and an order that was still on its way has long arrived. */
+/** After a day the cloud has deleted the image, and an order that hasn't arrived by then never will. */
 const DAY_MS = 86_400_000;
-/** An order that the cloud doesn't know was most likely refused. It is asked for ever more rarely. */
+/** The longest pause between queries for an order that the cloud doesn't know. Such an order was probably refused. */
 const UNKNOWN_MOST_MS = 30 * 60_000;
 const AT_ONCE = 2;
 const ENDED = ['completed', 'failed', 'rejected', 'cancelled'];
@@ -26,13 +26,13 @@ const library: Pick<RozudovuLibrary, 'request'> = {
   request: (path, { body, ...options } = {}) => request(`/api/library${path}`, { ...options, text: body }),
 };
 
-/** When to ask again, by job. */
+/** Jobs that the cloud doesn't know, and when to query each of them again. */
 const unknown = new Map<string, number>();
 
-/** A clock that was set back must not make an image wait. */
+/** Never negative, so that an image doesn't have to wait when the clock was set back. */
 const ageOf = ({ orderedAt }: OrderedImage): number => Math.abs(Date.now() - orderedAt);
 
-/** Forgets what can't come any more. A project that isn't found may lie on a disk that is away just now. */
+/** Forgets images that can't be saved any more. A project that isn't found gets a day: its disk may only be disconnected. */
 async function giveUp(images: OrderedImage[], error: unknown): Promise<void> {
   const { status } = objectOf(error);
   const isHopeless = (image: OrderedImage) => (status === 400 || status === 404) && ageOf(image) > DAY_MS;
@@ -73,7 +73,7 @@ async function followAll(owner: string, isCurrent: () => boolean): Promise<void>
   await Promise.all(jobs.map(id => places.run(undefined, () => follow(id))));
 }
 
-/** Follows the images of whoever is signed in; those of other accounts wait for them. */
+/** Follows the images of the signed-in account. Those of other accounts wait until that account signs in. */
 export function followOrderedImages(signedIn: () => string): void {
   if (!localMode()) return;
   const look = async () => {

@@ -1,4 +1,4 @@
-// The list of the account's projects at the rail's project name. It closes by itself when the page on show changes its project.
+// The list of the account's projects at the rail's project name. It closes when the shown page changes its project.
 import { render, type VNode } from 'preact';
 import { placeAt } from '../kit/design/popover.tsx';
 import { messageOf } from '../../rules/failure.ts';

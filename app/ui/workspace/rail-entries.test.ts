@@ -19,7 +19,7 @@ test.each([
   ['/team.html', 'team', false],
   ['/admin', 'admin', false],
   ['/billing?project=p1', '', false],
-])('%s', (address, entry, inside) => {
+])('the address %s selects the entry "%s"', (address, entry, inside) => {
   const url = new URL(address, location.origin);
   expect([selectedEntry(url, true), isProjectSurface(url)]).toEqual([entry, inside]);
 });

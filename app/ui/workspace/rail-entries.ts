@@ -1,4 +1,4 @@
-// The places of the workbench, and which of them the window's address means.
+// The entries of the rail, and which of them belongs to the window's address.
 import { isProjectPage } from '../../rules/routes.ts';
 import type { IconName } from '../kit/design/icon.tsx';
 
@@ -64,7 +64,7 @@ export function selectedEntry({ pathname, search, hash }: Pick<URL, 'pathname' |
   return atHome && inProject ? 'projectHome' : '';
 }
 
-/** Whether the address is a place inside a project. Pages for the whole account never show a remembered one. */
+/** Whether the address is inside a project. Pages for the whole account never show the last project. */
 export function isProjectSurface({ pathname, search, hash }: Pick<URL, 'pathname' | 'search' | 'hash'>): boolean {
   const query = new URLSearchParams(search);
   if (!query.get('project') || query.get('legacy') === '1') return false;

@@ -1,5 +1,5 @@
-// Three small things around the rail: the button that collapses it, which has its place in the window's title bar; whether the
-// address lies inside a project; and the marker that glides to the selected tool.
+// The button that collapses the rail and is shown in the window's title bar, the mark for addresses inside a project, and the
+// marker that moves to the selected tool.
 import { onPageEvent } from '../../rules/events.ts';
 import { publish } from '../kit/publish.ts';
 import { iconElement } from '../kit/design/icon.tsx';

@@ -1,6 +1,6 @@
 /**
- * The navigation rail: the places of the workbench and the project of the page on show. It reads the page through mirror.ts and
- * changes nothing there but a few marks; where a click leads is the workspace's business.
+ * The navigation rail: the pages of the workbench, and the project of the shown page. It reads that page through mirror.ts and
+ * changes almost nothing in it. Clicks are passed to the workspace, which opens the address.
  */
 import './rail.css';
 import { render, type VNode } from 'preact';
@@ -105,7 +105,7 @@ const rootClasses: readonly [string, RegExp][] = [
   ['creative-admin-workspace', path('(?:admin|balance-monitor)')],
 ];
 
-/** Builds the rail in the desktop client: in the workspace, and beside a chat page that stands alone. */
+/** Builds the rail in the desktop client: in the workspace, and beside a chat page that is open without the workspace. */
 export function startRail(): void {
   const { body, documentElement: root } = document;
   const hosts = body.hasAttribute('data-workspace-host');
@@ -115,7 +115,7 @@ export function startRail(): void {
   rail.id = 'creativeRail';
   rail.className = 'rail';
   rail.hidden = true;
-  // The collapse button lives in the rail while the window has no title bar, so the drawn part has a root of its own.
+  // While the window has no title bar, the collapse button is in the rail. So the drawn part needs an element of its own.
   const drawn = document.createElement('div');
   drawn.className = 'rail-content';
   rail.append(drawn);
@@ -128,7 +128,7 @@ export function startRail(): void {
   let key = '';
   /** The document that hides its own project bar because the rail shows its project. */
   let marked: HTMLElement | null = null;
-  /** As the user or a selected service left it; until then the services are listed where no project needs the room. */
+  /** Whether the services are unfolded. Until the user has decided that (null), they are unfolded only without a project. */
   let moreOpen: boolean | null = null;
   let opening = false;
   let error = '';
@@ -176,7 +176,7 @@ export function startRail(): void {
   function draw(): void {
     const signIn = isSignInScreen();
     signedOut = signIn ?? signedOut;
-    // The sign-in is dark whatever theme was chosen, and the window around it with it.
+    // The sign-in page is dark in every theme, and the window around it has to match.
     if (signIn !== null && body.classList.contains('auth-locked') !== signIn) {
       body.classList.toggle('auth-locked', signIn);
       restoreTheme();
@@ -290,7 +290,7 @@ export function startRail(): void {
       const page = frame.contentWindow;
       if (page?.document.body && page.location.href !== 'about:blank') bindPage(page);
     } catch {
-      // An error page of the browser has nothing to mirror.
+      // An error page of the browser has nothing to read.
     }
   }
 

@@ -1,5 +1,5 @@
-// Long steps of the script studio end while the user is elsewhere. Its page reports them here, and the host tells the user over
-// whatever page is on show, and leads there on request.
+// Tells the user when a long step of the script studio has ended while another page is shown. The studio's page reports it to the
+// host, which shows the notice over the current page and opens the studio on request.
 import type { HostMessage, StudioCompletion } from '../kit/page/frame-client.ts';
 import type { StudioNotices } from '../kit/page/studio-notices.ts';
 import { type WorkspaceView, windowOf } from './frames.ts';
@@ -8,7 +8,7 @@ interface StudioTaskHost {
   owner(): string;
   recorded(view: WorkspaceView): boolean;
   shown(view: WorkspaceView): boolean;
-  /** Shows the page where it is. */
+  /** Shows the page at its current address. */
   open(view: WorkspaceView): void;
   tell(view: WorkspaceView, message: HostMessage): void;
 }
@@ -49,7 +49,7 @@ export function createStudioTasks(host: StudioTaskHost) {
       });
     },
 
-    /** The account has gone: nothing that was announced for it counts any more. */
+    /** Called when the account's session ends. Its notices no longer apply. */
     end(): void {
       session += 1;
       notices?.clear();

@@ -1,10 +1,10 @@
-// A task's video over the workspace, for pages that list videos but don't play them.
+// Plays a task's video in a dialog over the workspace, for pages that list videos but don't play them.
 import { DialogClose, type OpenDialog, openDialog } from '../kit/design/dialog.tsx';
 import { release } from '../kit/media/media.ts';
 
 let shown: OpenDialog | null = null;
 
-/** Plays the video; a second call switches it. */
+/** Plays the video. If the dialog is already open, it changes to this video. */
 export function openVideoPreview(address: string): void {
   shown ??= openDialog({
     label: '视频预览',
@@ -25,6 +25,6 @@ export function openVideoPreview(address: string): void {
   if (!player) return;
   player.src = address;
   player.load();
-  // Playing without a click of this page may be refused; the controls are there.
+  // The browser may refuse to play without a click in this page. The user can still press play.
   void player.play().catch(() => {});
 }

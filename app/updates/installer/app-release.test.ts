@@ -29,7 +29,7 @@ it.each([
   expect(() => verifyAppSignature(value, TEST_KEY)).toThrow(message);
 });
 
-it('accepts what was signed, and keeps what is not signed', () => {
+it('accepts a signed release, and keeps its unsigned fields', () => {
   const changed = { ...release, notes: 'other', deltas: [], signature: { ...release.signature, note: 'x' } };
   expect(verifyAppSignature(changed, TEST_KEY)).toEqual({ ...release, notes: 'other', deltas: [], required: false });
   expect(signingBytes(release).toString()).toBe(
@@ -42,7 +42,7 @@ it('accepts what was signed, and keeps what is not signed', () => {
   expect(verifyAppSignature(spaced, TEST_KEY).downloadUrl).toBe(ORIGIN + path);
 });
 
-it('trusts no key of another kind, and without a key nothing', () => {
+it('refuses a key of another kind, and refuses every release when there is no key', () => {
   const other = generateKeyPairSync('ec', { namedCurve: 'P-256' }).publicKey.export({ type: 'spki', format: 'pem' }) as string;
   for (const key of [other, '']) expect(() => verifyAppSignature(release, key)).toThrow(UNSIGNED);
 });
@@ -56,7 +56,7 @@ describe('addresses', () => {
     ORIGIN + path.replace('-x64', ''),
     ORIGIN + path.replace('1.3.0', '1.2.0'),
     `https://elsewhere.test${path}`,
-  ])('never from %s', downloadUrl => {
+  ])('never fetches from %s', downloadUrl => {
     expect(() => packageUrl({ ...release, downloadUrl }, ORIGIN)).toThrow('新版下载地址尚不支持自动更新，请使用官方下载入口');
   });
 

@@ -1,4 +1,4 @@
-/** When a published installer counts as genuine, and from where it may be fetched. */
+/** Checks whether a published installer is genuine, and from where it may be fetched. */
 import { Failure } from '../../rules/failure.ts';
 import {
   type AppRelease,
@@ -30,7 +30,7 @@ function downloadAddress(value: unknown): string {
   return url.href;
 }
 
-/** Fields that nobody knows here pass unchanged; they are not signed. */
+/** Unknown fields are kept unchanged; they are not signed. */
 export function normalizeAppRelease(value: unknown, options: { requireIntegrity: true }): InstallerRelease;
 export function normalizeAppRelease(value: unknown, options?: { requireIntegrity?: boolean }): AppRelease;
 export function normalizeAppRelease(value: unknown, { requireIntegrity = false } = {}): AppRelease {
@@ -62,7 +62,7 @@ export function verifyAppSignature(value: unknown, publicKey: string): VerifiedR
   return { ...release, signature };
 }
 
-/** A signed address may still not lead anywhere but to the place of exactly this installer. */
+/** Even a signed address is accepted only if it is one of the usual places of exactly this installer. */
 export function packageUrl(release: InstallerRelease, origin: string): URL {
   const path = packagePath(release);
   const places = [origin, DOWNLOAD_SITE, DOWNLOAD_CDN].map(place => place + path);

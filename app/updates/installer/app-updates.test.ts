@@ -70,7 +70,7 @@ it.each<[string, AppRelease | null | object, number, string]>([
   expect(server.asked).toEqual([]);
 });
 
-it('takes a newer release in place of the one that is ready, and a signing time that is the same', async () => {
+it('replaces the release that is ready by a newer one, even if both have the same signing time', async () => {
   const updates = await ready();
   const newer = releaseOf(randomBytes(50), '1.4.0', {}, 1000);
   server.publish(newer, undefined, 6);
@@ -99,11 +99,11 @@ it('reads the older form of the feed, and says where another system finds its in
   });
 });
 
-it('fetches an installer anew whose bytes have changed', async () => {
+it('fetches the installer again if its bytes have changed', async () => {
   const updates = await ready();
   await finish(updates.check());
   expect(server.asked).toEqual([]);
-  // The same size, and a time as before.
+  // The size stays the same, and the file's time is not newer.
   await server.write(`${release.sha256}.exe`, randomBytes(100));
   await utimes(join(server.folder, `${release.sha256}.exe`), 1, 1);
   expect(await finish(updates.check())).toMatchObject({ status: 'ready', error: '' });
@@ -133,7 +133,7 @@ it('stops generation for an urgent release at once, for a required one when its 
   }
 });
 
-it('restarts into what was ready when it was asked, whatever a check is doing', async () => {
+it('restarts into the release that was ready when the user asked, even while a check is running', async () => {
   let hangs = false;
   const updates = await ready({ fetcher: (request: Request) => (hangs ? new Promise(() => {}) : server.fetch(request)) });
   hangs = true;
@@ -167,7 +167,7 @@ it.each<[string, () => Promise<unknown>, string, object]>([
   expect((await finish(updates.check())).status).toBe('ready');
 });
 
-it('tells of the last installation when it failed and would have brought something newer', async () => {
+it('reports the last installation if it failed and its version is newer than this one', async () => {
   const result = async (digit: string, time: number, value: object) => {
     const name = `install-${digit.repeat(36)}.result.json`;
     await server.write(name, `\ufeff${JSON.stringify(value)}`);
@@ -180,7 +180,7 @@ it('tells of the last installation when it failed and would have brought somethi
   expect(await result('d', 50, { status: 'failed', version: '1.3.0' })).toBe(false);
 });
 
-it('does nothing where it is disabled, and trusts no folder that leads elsewhere', async () => {
+it('does nothing when it is disabled, and refuses a folder that is a link', async () => {
   const disabled = server.service({ enabled: false, fetcher: () => Promise.reject(new Error('asked')) });
   await disabled.init();
   expect(await disabled.check()).toMatchObject({ status: 'disabled', development: true, error: '' });

@@ -1,6 +1,6 @@
 /**
- * Updates of the installed program. A release counts only when it is signed and not older than what was accepted before; what was
- * accepted is never given up because a later check fails. The installer is fetched in the background and waits, verified, until the
+ * Updates of the installed program. A release is accepted only if it is signed and not older than the last accepted one. A failed
+ * check never removes an accepted release. The installer is downloaded and verified in the background, and then waits until the
  * user wants it.
  */
 import type { Fetch } from '../../road/fetch.ts';
@@ -137,11 +137,11 @@ export class AppUpdates implements TransferProgress {
     };
   }
 
-  /** Takes up what the last run left. */
+  /** Restores the state of the last run. */
   async init(): Promise<AppUpdateInfo> {
     if (!this.options.enabled) return this.info();
     await this.cache.ensureDirectory();
-    // Missing or damaged data authorises nothing: the next check fetches it anew.
+    // Ignore missing or damaged data: the next check fetches it again.
     await this.restore().catch(error => isNoRoom(error) && this.fail(error));
     if (await this.cache.lastInstallationFailed(this.options.currentVersion).catch(() => false)) {
       this.installError = '上次自动安装未完成，已保留更新包。请重试重启更新，或从官网下载完整安装包。';
@@ -164,7 +164,7 @@ export class AppUpdates implements TransferProgress {
     await this.becomeReady(release);
   }
 
-  /** The release of the running version while its installer is there. Its bytes are hashed when a delta needs them. */
+  /** Returns the release of the running version if its installer is still there. It is hashed only when a delta needs it. */
   private async asBase(stored: unknown): Promise<VerifiedRelease | null> {
     const release = this.genuine(stored);
     if (release.version !== this.options.currentVersion || release.bytes > MAX_INSTALLER) return null;
@@ -178,7 +178,7 @@ export class AppUpdates implements TransferProgress {
     return release;
   }
 
-  /** The verified installer may be started. Without room for that it waits, and nothing waits for it. */
+  /** Offers the verified installer. Fails if the disk has no room for starting it. */
   private async becomeReady(release: VerifiedRelease): Promise<void> {
     this.downloadedBytes = release.bytes;
     if (!(await hasRoomFor(0, { cache: this.cache }))) throw noRoom();
@@ -218,7 +218,7 @@ export class AppUpdates implements TransferProgress {
     });
   }
 
-  /** Looks for a new release and brings its installer here. Whoever asks meanwhile joins. */
+  /** Looks for a new release and downloads its installer. Calls during a running check share its result. */
   check(): Promise<AppUpdateInfo> {
     if (!this.options.enabled || this.closed || this.restarting) return Promise.resolve(this.info());
     this.checking ??= this.runCheck().finally(() => {
@@ -232,13 +232,13 @@ export class AppUpdates implements TransferProgress {
     this.error = '';
     // A verified installer stays on offer while the cloud is asked for a newer one.
     if (!this.isReady()) this.status = 'checking';
-    // At the start the copy that has installed this version may still run.
+    // Done at each check: right after the start, the copy that has installed this version may still be running.
     await removeProgramCopies(this.options.directory);
     try {
       const release = await this.accept(await this.metadata(signal), signal);
       if (release) await this.prepare(release, signal);
     } catch (error) {
-      // Whoever stopped the check decides what is shown now.
+      // If the check was stopped, the code that stopped it sets the status.
       if (!signal.aborted) this.fail(error);
     }
     return this.info();
@@ -278,7 +278,7 @@ export class AppUpdates implements TransferProgress {
     return release;
   }
 
-  /** Before any signature is checked: the browser fetches what the user asks for, and nothing is installed by itself. */
+  /** Offers a download with the browser. No signature is needed for this, because nothing is installed automatically. */
   private offerManually(release: AppRelease | null): void {
     const url = URL.parse(String(release?.downloadUrl));
     const official =
@@ -312,7 +312,7 @@ export class AppUpdates implements TransferProgress {
     return release.updateMode === 'urgent' || (release.updateMode === 'required' && this.isReady());
   }
 
-  /** The request with the truth about updates in its headers, whatever a page wrote there. */
+  /** Tells the cloud in the request's headers about updates, and replaces what a page wrote there. */
   request(request: Request): Request {
     if (urlOf(request).origin !== this.options.origin) return request;
     return stamp(request, {
@@ -331,7 +331,7 @@ export class AppUpdates implements TransferProgress {
 
   private async runRestart(discardUnsaved: boolean): Promise<AppUpdateInfo> {
     if (this.closed || this.status !== 'ready' || !this.release) throw new Failure('更新尚未准备完成');
-    // This one is installed, whatever a later check accepts.
+    // Install this release, even if a check accepts another one during the wait.
     const release = Object.freeze(verifyAppSignature(this.release, this.options.verificationKey));
     this.status = 'restarting';
     this.error = '';

@@ -1,4 +1,4 @@
-/** Builds a new installer from the last one and the stretches of it that have changed. */
+/** Builds a new installer from the last one and downloads only the parts that have changed. */
 import { hash } from 'node:crypto';
 import { type FileHandle, open, rm } from 'node:fs/promises';
 import { hashFile } from '../../library/proved-file.ts';
@@ -21,7 +21,7 @@ import {
 const COPY_BYTES = 1024 * 1024;
 const silence = ({ signal, idleMs }: Transfer) => ({ signal, idleMs, idle: () => new Failure('差分下载超时') });
 
-/** False when no delta fits. What it leaves behind is either the verified installer or nothing. */
+/** False when no delta fits. Afterwards the complete and verified installer is there, or nothing of it. */
 export async function downloadDelta(transfer: Transfer): Promise<boolean> {
   const { cache, release, base, signal, progress } = transfer;
   const delta = chooseDelta(transfer);

@@ -1,6 +1,6 @@
 /**
- * A delta builds a new installer mostly from the last one. Its plan only copies stretches of that installer and fetches
- * stretches of the new one: it holds no address and no command, and what comes out must have the signed hash.
+ * A delta builds a new installer mostly from the last one. Its plan only says which parts to copy from the old installer and
+ * which to download from the new one. It holds no address and no command, and the result must have the signed hash.
  */
 import { Failure } from '../../rules/failure.ts';
 import {

@@ -33,14 +33,14 @@ interface Case {
 }
 
 it.each<[string, Case]>([
-  ['all at once', { asked: ['whole'] }],
+  ['fetches the file at once', { asked: ['whole'] }],
   ['goes on where it broke off', { part: part(10), asked: ['bytes=10-'] }],
   ['goes on after a cut', { faults: [() => brokenReply(installer, 400)], asked: ['whole', 'bytes=400-'] }],
   ['goes on after a silence', { faults: [() => brokenReply(installer, 400, { silent: true })], asked: ['whole', 'bytes=400-'] }],
-  ['begins anew without ranges', { part: part(10), faults: [() => fileReply(installer, null)], asked: ['bytes=10-'] }],
+  ['begins again without ranges', { part: part(10), faults: [() => fileReply(installer, null)], asked: ['bytes=10-'] }],
   ['takes a finished file as it is', { part: installer, asked: [] }],
-  ['begins anew after a finished file of other bytes', { part: randomBytes(1000), asked: ['whole'] }],
-  ['begins anew after a file that is too large', { part: randomBytes(1001), asked: ['whole'] }],
+  ['begins again after a finished file of other bytes', { part: randomBytes(1000), asked: ['whole'] }],
+  ['begins again after a file that is too large', { part: randomBytes(1001), asked: ['whole'] }],
   ['follows one redirect', { faults: [moved(DOWNLOAD_CDN)], asked: ['whole', 'whole'] }],
   [
     'follows no second redirect',
@@ -60,15 +60,15 @@ it.each<[string, Case]>([
     },
   ],
   [
-    'drops what was continued elsewhere',
+    'drops a reply for another range',
     { part: part(10), faults: [ranged('bytes 9-999/1000')], asked: ['bytes=10-'], error: '更新续传校验失败，请重新下载' },
   ],
   [
-    'drops what has another length',
+    'drops a reply of another length',
     { faults: [() => fileReply(part(999), null)], asked: ['whole'], error: '更新文件长度不一致' },
   ],
   [
-    'drops what is too long',
+    'drops a file that is too long',
     { faults: [() => new Response(randomBytes(1001))], asked: ['whole'], error: '更新文件大小超出预期' },
   ],
   [
@@ -76,7 +76,7 @@ it.each<[string, Case]>([
     { faults: [() => new Response(randomBytes(1000))], asked: ['whole'], error: '更新文件校验失败，已停止安装' },
   ],
   [
-    'takes nothing packed',
+    'refuses a compressed reply',
     {
       faults: [() => new Response(installer, { headers: { 'Content-Encoding': 'gzip' } })],
       asked: ['whole'],
@@ -96,7 +96,7 @@ it.each<[string, Case]>([
   else if (!error) expect(await server.read(names[0]!)).toEqual(installer);
 });
 
-it('leaves the disk its spare room, and removes what belongs to other releases', async () => {
+it('keeps some disk space free, and removes the files of other releases', async () => {
   const [older, other] = [`${sha256('older')}.exe`, `${sha256('other')}.part`];
   for (const name of [older, other, 'install-note.txt']) await server.write(name, 'x');
   server.publish(release, installer);
@@ -109,7 +109,7 @@ it('leaves the disk its spare room, and removes what belongs to other releases',
   expect((await finish(updates.check())).status).toBe('ready');
 });
 
-it('asks nobody to wait for an installer that there is no room to start, and keeps it', async () => {
+it('keeps an installer that the disk has no room to start, and does not block paid requests', async () => {
   const copy = `install-${'a'.repeat(36)}.exe`;
   const full = Object.assign(new Error('ENOSPC: no space left on device, copyfile'), { code: 'ENOSPC' });
   server.publish(releaseOf(installer, '1.3.0', { updateMode: 'required' }), installer);
@@ -150,7 +150,7 @@ it('waits for the program’s own transfers, and keeps to its rate', async () =>
   busy = false;
   const began = performance.now();
   expect((await finish(checked)).status).toBe('ready');
-  // 1000 bytes at 100 a second; being slow on purpose is no silence.
+  // 1000 bytes at 100 a second. Being slow on purpose doesn't count as silence.
   expect(performance.now() - began).toBeGreaterThan(9900);
 });
 
@@ -168,13 +168,13 @@ const operations = [
 it.each<[string, Partial<{ wrong: boolean; part: number; fault: Fault; foreign: boolean }>, string[]]>([
   ['builds the installer from the last one', {}, ['plan whole', 'bytes=450-459']],
   [
-    'gives way to the whole installer when ranges fail',
+    'is replaced by the whole installer when ranges fail',
     { fault: () => fileReply(next, null) },
     ['plan whole', 'bytes=450-459', 'whole'],
   ],
-  ['gives way when the result is another', { wrong: true }, ['plan whole', 'bytes=450-459', 'whole']],
-  ['gives way when it is for another version', { foreign: true }, ['whole']],
-  ['gives way to a download that has begun', { part: 100 }, ['bytes=100-']],
+  ['is replaced when its result has other bytes', { wrong: true }, ['plan whole', 'bytes=450-459', 'whole']],
+  ['is not used when it is for another version', { foreign: true }, ['whole']],
+  ['is not used when the whole download has begun', { part: 100 }, ['bytes=100-']],
 ])('a delta %s', async (_name, { wrong, part, fault, foreign }, asked) => {
   // The running version was installed from this cache.
   await server.write(

@@ -1,4 +1,4 @@
-/** Brings an accepted installer into the cache: from a delta where there is one, else whole, going on where the last try broke off. */
+/** Brings an accepted installer into the cache: built from a delta if one fits, otherwise downloaded. Continues earlier tries. */
 import { open, rm } from 'node:fs/promises';
 import { hashFile } from '../../library/proved-file.ts';
 import { Failure } from '../../rules/failure.ts';
@@ -21,12 +21,12 @@ export async function download(transfer: Transfer): Promise<void> {
   const { cache, release, base, signal, progress } = transfer;
   await cache.ensureDirectory();
   await cache.clean(release, base);
-  // What was begun whole is nearer to its end than any delta.
+  // If a download of the whole installer has begun, continuing it is faster than any delta.
   if (!(await cache.partialBytes(release).catch(() => 0))) {
     try {
       if (await downloadDelta(transfer)) return;
     } catch {
-      // A delta only saves time: whatever is wrong with it, the whole installer is still there.
+      // A delta only saves time. If anything is wrong with it, download the whole installer.
       signal.throwIfAborted();
     }
   }
@@ -72,7 +72,7 @@ async function downloadFull(transfer: Transfer): Promise<void> {
       async (reply, limit) => {
         const { status, headers, body } = reply;
         if ((status !== 200 && status !== 206) || !body) throw updateError('更新下载暂时不可用，稍后会重试');
-        // A server without ranges begins anew.
+        // A server without ranges sends the file from the beginning.
         if (status === 200) offset = 0;
         if (isPacked(reply)) throw updateError('更新文件传输格式不正确', { reset: true });
         if (status === 206 && headers.get('content-range') !== `bytes ${offset}-${bytes - 1}/${bytes}`) {

@@ -12,7 +12,7 @@ export type Fault = (request: Request) => Response | undefined | Promise<Respons
 
 const realPause = globalThis.setTimeout;
 
-/** Lets time pass until the work is done: 50 ms for each real one. */
+/** Moves the fake clock on until the work is done: by 50 ms in each real millisecond. */
 export async function finish<T>(work: Promise<T>): Promise<T> {
   let over = false;
   const end = () => (over = true);
@@ -29,7 +29,7 @@ export function releaseServer() {
     folder: '',
     feed: { ok: true, revision: 1 } as Record<string, unknown>,
     files: new Map<string, Uint8Array>(),
-    /** Each is asked once, for the next request of a file. */
+    /** Each is used once, for the next request of a file. */
     faults: [] as Fault[],
     /** Paths and ranges of the files that were asked for. */
     asked: [] as string[],

@@ -1,4 +1,4 @@
-/** What a full download and a delta have in common: where the bytes come from, how fast, and when they give way. */
+/** Shared by full downloads and deltas: where the bytes come from, how fast, and when they wait for other transfers. */
 import { stat, statfs } from 'node:fs/promises';
 import type { Fetch } from '../../road/fetch.ts';
 import type { Deadline } from '../../rules/deadline.ts';
@@ -11,7 +11,7 @@ const BUSY_POLL_MS = 1000;
 /** Shorter than any idle limit, so that a slowed transfer never counts as a silent one. */
 const LONGEST_REST_MS = 10_000;
 const DELIVERY_MS = 60_000;
-/** Left free for everybody else. */
+/** Disk space that stays free for other programs. */
 const SPARE_BYTES = 64 * 1024 * 1024;
 
 export type UpdateStatus = 'idle' | 'disabled' | 'checking' | 'downloading' | 'verifying' | 'ready' | 'restarting' | 'failed';
@@ -19,7 +19,7 @@ export type UpdateStatus = 'idle' | 'disabled' | 'checking' | 'downloading' | 'v
 export interface TransferProgress {
   status: UpdateStatus;
   downloadMethod: 'full' | 'delta';
-  /** Of the new installer, from whatever source. */
+  /** Bytes of the new installer that are there, from any source. */
   downloadedBytes: number;
   /** What a delta takes from the network, and what it copies from the last installer. All 0 for a full download. */
   transferredBytes: number;
@@ -55,7 +55,7 @@ export async function hasRoomFor(bytes: number, { cache }: Pick<Transfer, 'cache
   return bavail * bsize >= bytes + program.size + SPARE_BYTES;
 }
 
-/** The last redirect that was allowed. Whoever hands them out counts a whole installer for each, so all ranges of a delta share one. */
+/** The last allowed redirect. The download service counts each one as a whole installer, so all ranges of a delta share one. */
 export interface Delivery {
   target?: URL;
   expires: number;
@@ -88,7 +88,7 @@ export async function packageResponse(
   return reply;
 }
 
-/** Nobody may have packed the bytes on the way: their number and hash are signed. */
+/** Compressed replies are refused, because the length and the hash of the uncompressed bytes are signed. */
 export const isPacked = ({ headers }: Response) => (headers.get('content-encoding') ?? 'identity') !== 'identity';
 /** Whether the reply announces another length than this. */
 export const hasOtherLength = ({ headers }: Response, bytes: number) =>

@@ -1,6 +1,6 @@
 /**
- * The folder in which installers wait. Whatever lies in it may have been put there by anybody, so a file counts only as one of this
- * folder's own, and an installer only with the signed size and hash.
+ * The folder in which installers wait. Other programs can write into it, too. So a file is used only if it really lies in this
+ * folder, and an installer only if it has the signed size and hash.
  */
 import { lstat, mkdir, readdir, readFile, realpath, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
@@ -44,7 +44,7 @@ export class UpdateCache {
     if ((await lstat(this.directory)).isSymbolicLink()) throw updateError('更新缓存目录不可用');
   }
 
-  /** The status of a file that really lies here. A missing one fails as the file system says it. */
+  /** Facts about a file that really lies in this folder. A missing file fails with the file system's own error. */
   async safeFile(path: string): Promise<{ size: number; changed: number; stamp: string }> {
     if (dirname(path) !== this.directory) throw new Failure('更新缓存路径无效');
     const entry = await lstat(path, { bigint: true });
@@ -59,7 +59,7 @@ export class UpdateCache {
     };
   }
 
-  /** Bytes that are there of a partial download. */
+  /** The size of a partial download. */
   async partialBytes({ sha256 }: InstallerRelease): Promise<number> {
     return this.safeFile(this.file(sha256, true)).then(
       ({ size }) => size,
@@ -85,7 +85,7 @@ export class UpdateCache {
     return path;
   }
 
-  /** Gives a finished file the name under which installers are taken. */
+  /** Gives a finished file its final name and verifies it. */
   async adopt(file: string, release: InstallerRelease, signal: AbortSignal): Promise<void> {
     await replaceFile(file, this.file(release.sha256));
     await syncFolder(this.directory);
@@ -99,11 +99,11 @@ export class UpdateCache {
       .filter(name => INSTALLER_FILE.test(name))
       .map(name => join(this.directory, name))
       .filter(path => !kept.includes(path));
-    // One that a virus scanner holds goes with the next download.
+    // A file that a virus scanner has open is removed at the next download.
     for (const path of old) await rm(path, { force: true }).catch(() => {});
   }
 
-  /** Fails for whatever is not a whole, sound state. */
+  /** Fails if the state is missing or damaged. */
   async readState(): Promise<Partial<AppUpdateState>> {
     return (await this.readSmall('state.json', MAX_STATE_BYTES)) as Partial<AppUpdateState>;
   }
@@ -111,12 +111,13 @@ export class UpdateCache {
   async writeState(state: AppUpdateState): Promise<void> {
     await this.ensureDirectory();
     const text = recordText(state, 0);
-    // Too long to be read again, it would lose what keeps old releases out. The releases can be read from the cloud anew.
+    // A longer file couldn't be read again, and the values that keep old releases out would be lost. So leave the releases out:
+    // the next check gets them from the cloud.
     const fits = Buffer.byteLength(text) <= MAX_STATE_BYTES;
     await writeBytes(join(this.directory, 'state.json'), fits ? text : recordText({ ...state, release: null, base: null }, 0));
   }
 
-  /** Whether the last installation failed and would have brought something newer than the running version. */
+  /** Whether the last installation failed and its version is newer than the running one. */
   async lastInstallationFailed(currentVersion: string): Promise<boolean> {
     const results: { name: string; changed: number }[] = [];
     for (const name of (await readdir(this.directory)).filter(name => RESULT_FILE.test(name))) {

@@ -5,14 +5,14 @@ import { createUpdateTransport } from './update-transport.ts';
 const get = (exchange: Fetch, signal?: AbortSignal) =>
   createUpdateTransport({ exchange })(new Request('https://cloud.test/releases/a.exe', { signal }));
 
-it('shows a redirect and reads nothing of it', async () => {
+it('returns a redirect without reading its body', async () => {
   let left = false;
   const body = new ReadableStream({ cancel: () => void (left = true) });
   const reply = await get(async () => new Response(body, { status: 302, headers: { Location: '../b.exe' } }));
   expect([reply.status, reply.headers.get('location'), reply.body, left]).toEqual([302, 'https://cloud.test/b.exe', null, true]);
 });
 
-it('reads no further than its reader, and tells a broken connection from one that was given up', async () => {
+it('reads only as fast as its reader, and tells a broken connection from a cancelled one', async () => {
   let pieces = 0;
   const broken = () =>
     new ReadableStream<Uint8Array>({

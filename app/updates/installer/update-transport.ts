@@ -1,12 +1,12 @@
 /**
- * The way to feeds, plans and installers. It takes the user's proxy settings and nothing else of the session: whoever distributes
- * the files learns nothing of the account. Redirects come back as they are, to be judged one by one.
+ * Fetches feeds, plans and installers. It uses the user's proxy settings but nothing else of the session, so the servers of these
+ * files learn nothing about the account. Redirects are returned, not followed, because each one has to be checked.
  */
 import type { Fetch } from '../../road/fetch.ts';
 import { Failure } from '../../rules/failure.ts';
 
 interface UpdateTransportOptions {
-  /** One request on the wire: no cookies, no redirects, a body at the pace of its reader. */
+  /** Sends one request: no cookies, no redirects, and a body that is read only as fast as its reader asks. */
   exchange: Fetch;
 }
 
@@ -24,7 +24,7 @@ export function createUpdateTransport({ exchange }: UpdateTransportOptions): Fet
   };
 }
 
-/** Passes a body on, piece by piece; where it breaks off, it says so. */
+/** Passes a body on piece by piece. If the connection breaks, the reader gets an error for the user. */
 function unbroken(body: ReadableStream<Uint8Array>, signal: AbortSignal): ReadableStream<Uint8Array> {
   const reader = body.getReader();
   return new ReadableStream(

@@ -1,4 +1,4 @@
-// A publisher of pages, a cloud that serves them, and an installed program, as small as they may be.
+// A small publisher of pages, a cloud that serves them, and an installed program, for tests.
 import { generateKeyPairSync, sign } from 'node:crypto';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -43,7 +43,7 @@ export function publishing(runtime: string) {
   const cloud = {
     asked,
     published: null as Bundle | null,
-    /** Answers in the place of the cloud where it gives something. */
+    /** Replaces the cloud's answer if it returns one. */
     instead: (_path: string): Response | undefined => undefined,
     async fetch({ url }: Request): Promise<Response> {
       const path = new URL(url).pathname;

@@ -40,7 +40,7 @@ it.each<[string, unknown, string | null]>([
   ['one byte more', manifest({ ...fullFiles, 'g.js': entry(rest + 1) }), tooLarge],
   ['a file that is too large', manifest({ 'g.js': entry(MAX_FILE + 1) }), '页面更新文件无效：g.js'],
   ['two names for one file', manifest(entries(['A.css', 'a.css'])), '页面更新文件无效：a.css'],
-  ['a path that climbs', manifest(entries(['../main.js'])), '页面更新文件无效：../main.js'],
+  ['a path out of the folder', manifest(entries(['../main.js'])), '页面更新文件无效：../main.js'],
   ['a missing entry page', { ...manifest(), files: entries(['index.html']) }, tooLarge],
   ['files as a list', { ...manifest(), files: [] }, '页面更新清单无效'],
   ['an exchanged file', { ...manifest(), files: { ...manifest().files, 'index.html': entry(1) } }, '页面更新清单校验失败'],
@@ -50,7 +50,7 @@ it.each<[string, unknown, string | null]>([
   else expect(validateManifest({ ...(value as object), version: '1' }, runtime)).toEqual(value);
 });
 
-it('takes pages from the owner of the key alone', () => {
+it('accepts pages only if they are signed with the right key', () => {
   const keys = [1, 2].map(() => generateKeyPairSync('ed25519'));
   const [ours, other] = keys.map(({ publicKey }) => publicKey.export({ type: 'spki', format: 'pem' }).toString());
   const value = sign(null, signingBytes(manifest(), 5), keys[0]!.privateKey).toString('base64');
@@ -65,7 +65,7 @@ it('takes pages from the owner of the key alone', () => {
   for (const attempt of refused) expect(attempt).toThrow('页面更新发布签名无效，请使用官方完整安装包');
 });
 
-it('the fingerprint follows every program file, and nothing else', async () => {
+it('the fingerprint changes with every program file, and with nothing else', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'fingerprint-'));
   const write = async (file: string) => {
     await mkdir(join(folder, file, '..'), { recursive: true });

@@ -1,4 +1,4 @@
-/** What makes a page bundle: which files it may hold, what it is called, and for which build of the program it is made. */
+/** The rules for a page bundle: which files it may hold, its identifier, and the build of the program that it is made for. */
 import { createHash } from 'node:crypto';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -17,14 +17,14 @@ export const hash = (data: Uint8Array | string): string => createHash('sha256').
 export const digest = isHash;
 
 const SEGMENT = /^[A-Za-z0-9][A-Za-z0-9_.-]*$/;
-/** With these names Windows opens a device, whatever follows the first dot. */
+/** Windows opens a device for these names, whatever follows the first dot. */
 const DEVICE = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i;
 const PAGE_FILE = /\.(html|m?js|css|json|svg|png|jpe?g|webp|ico|woff2|wasm|bin|txt|webm|mp4|wav)$/;
 /** Character maps, fonts and licences, below the reader's folder. */
 const PDF_READER_FILE = /^(cmaps\/[^/]+\.bcmap|standard_fonts\/[^/]+\.(pfb|ttf)|([^/]+\/)?LICENSE(_[A-Z0-9_]+)?)$/;
 const RESERVED = new Set(['release-manifest.json', BUNDLED_MANIFEST]);
 
-/** A name that means the same file on every system, below the page folder, and that a page has any use for. */
+/** Accepts names that mean the same file on every system, lie in the page folder, and are of a kind that pages use. */
 export function assetName(name: unknown): name is string {
   if (typeof name !== 'string' || name.length > 180) return false;
   if (!name.split('/').every(part => SEGMENT.test(part) && !part.endsWith('.') && !DEVICE.test(part))) return false;
@@ -35,10 +35,10 @@ export function assetName(name: unknown): name is string {
 
 type Content = Pick<PageBundleManifest, 'schema' | 'runtime' | 'files'>;
 
-/** The identifier of a bundle whose files stand in the order of their names. */
+/** The identifier of a bundle. Its files must be sorted by name. */
 export const contentId = ({ schema, runtime, files }: Content): string => hash(JSON.stringify({ schema, runtime, files }));
 
-/** The manifest in its one normal form; everything else that stood in it is dropped. With `runtime`, it must be made for that build. */
+/** Returns the manifest in its normal form, without unknown fields. With `runtime`, it must be made for that build. */
 export function validateManifest(value: unknown, runtime?: string): PageBundleManifest {
   const given = (value ?? {}) as Partial<PageBundleManifest>;
   const listed = given.files;
@@ -70,14 +70,14 @@ export function validateManifest(value: unknown, runtime?: string): PageBundleMa
   return { ...content, id: given.id, ...(given.signature !== undefined && { signature: given.signature }) };
 }
 
-/** Programs, in whatever folder the build puts them, and the settings they read at their start. Templates of drafts are code, too. */
+/** Program files in any folder, and the settings that they read at the start. Templates of drafts count as programs, too. */
 const PROGRAM_FILE = /\.([cm]?js|ps1)$|^(config|package)\.json$/;
 /** The pages themselves, the libraries, and what only the demonstration needs. */
 const SKIPPED = /^(ui$|node_modules$|\.|demo-)/;
 
 /**
- * Names one build of the main process: pages are made for the bridges and answers of exactly that build. `shell` is the version of
- * the desktop shell. The files are taken in the order of their names' characters, which no system's language changes.
+ * Identifies one build of the main process, because pages are made for the bridges and answers of exactly that build. `shell` is
+ * the version of the desktop shell. The files are sorted by character codes, so that the system's language changes nothing.
  */
 export async function runtimeFingerprint(folder: string, shell: string): Promise<string> {
   const files = await programFiles(folder);

@@ -126,7 +126,7 @@ it('goes back once, however often the page process ends, and says when pages can
   expect(app.pages.updater.state.blocked).toEqual([newPages.manifest.id]);
 });
 
-it('puts pages in use while the workspace is open only when the workspace lets it', async () => {
+it('applies new pages to an open workspace only if the workspace allows it', async () => {
   const asked: string[] = [];
   const app = await start(operation => asked.push(operation) > 1);
   await app.pages.check();
@@ -138,7 +138,7 @@ it('puts pages in use while the workspace is open only when the workspace lets i
   expect(await app.decided()).toEqual([...broken.slice(0, 2), 'new', 'installed index.html']);
 });
 
-it('works on with the installed pages when their own manifest is damaged', async () => {
+it('goes on with the installed pages when their own manifest is damaged', async () => {
   rmSync(join(world.bundledRoot, 'index.html'));
   const { pages } = await start();
   expect([pages.root(), await pages.check()]).toMatchObject([world.bundledRoot, { enabled: false, status: 'failed' }]);

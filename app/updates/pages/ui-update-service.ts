@@ -1,6 +1,6 @@
 /**
- * New pages take effect at a start and are watched there: they have to run well for a while, or the pages before them come back by
- * themselves. Until then nothing else touches the bundles.
+ * New pages take effect at a start and are watched from then on. If they don't run well for some seconds, the previous pages come
+ * back. Until that is decided, no other update of the pages can begin.
  */
 import { join } from 'node:path';
 import type { Fetch } from '../../road/fetch.ts';
@@ -18,7 +18,7 @@ interface UiUpdateServiceOptions {
   fetcher: Fetch;
   enabled: boolean;
   getWindow(): DesktopWindow | null;
-  /** Other pages are in use from now on. */
+  /** Called when other pages come into use. */
   onRoot(root: string): void;
   verificationKey?: string;
 }
@@ -38,17 +38,17 @@ export interface UiUpdateService {
   root(): string;
   info(): UiUpdateInfo;
   check(): Promise<UiUpdateInfo>;
-  /** Puts waiting pages in use while the workspace is open, if nobody is at work in it. For development only. */
+  /** Uses the waiting pages while the workspace is open, if no work is going on in it. For development only. */
   apply(): Promise<UiUpdateInfo>;
   start(): void;
-  /** Until then it is being decided which pages there are; a page that is loaded earlier could be one of those that failed. */
+  /** Resolves when no pages are being restored. A page that is loaded earlier could be one of those that failed. */
   settled(): Promise<void>;
   close(): void;
 }
 
 interface Watch {
   timer: NodeJS.Timeout;
-  /** Seconds are counted, not measured: a computer that slept was not waiting. */
+  /** Count seconds instead of measuring time, because the time in which the computer sleeps doesn't count. */
   seconds: number;
   healthySince: number | null;
   asking: boolean;
@@ -75,7 +75,7 @@ export async function createUiUpdateService(options: UiUpdateServiceOptions): Pr
     directory: join(app.folder('userData'), 'page-updates'),
     bundledRoot,
     origin: options.origin,
-    // The shell's own code is among the program's files; with it comes the Node.js on which it runs.
+    // The fingerprint covers the shell's own code, which is among the program's files, and the version of Node.js.
     runtime: await runtimeFingerprint(app.folder('resources'), process.version),
     fetcher: options.fetcher,
     requireBundledManifest: app.packaged,
@@ -105,7 +105,7 @@ export async function createUiUpdateService(options: UiUpdateServiceOptions): Pr
     return { ...known, status: enabled || known.status === 'failed' ? known.status : 'development', enabled };
   };
 
-  /** Whoever ends the watch decides about the bundle; nobody else does any more. */
+  /** Ends the watch. True for the first caller only, who then decides about the bundle. */
   const endWatch = (): boolean => {
     clearInterval(watch?.timer);
     const ended = watch !== null;
@@ -141,7 +141,7 @@ export async function createUiUpdateService(options: UiUpdateServiceOptions): Pr
     try {
       await store.confirm();
     } catch {
-      // A full disk is no fault of the pages.
+      // A full disk isn't the pages' fault, so keep watching.
       beginWatch();
     }
   };
@@ -184,7 +184,7 @@ export async function createUiUpdateService(options: UiUpdateServiceOptions): Pr
         }
       } catch (error) {
         const message = messageOf(error, String(error));
-        // Whatever took the load's place shows the new pages as well.
+        // The load was replaced by another one, which shows the new pages as well.
         if (isNavigationCancelled(error)) return info();
         if (store.state.attempt) await recover(message);
         else {
@@ -205,11 +205,11 @@ export async function createUiUpdateService(options: UiUpdateServiceOptions): Pr
       window.on('script-error', () => {
         if (watch) watch.scriptFailed = true;
       });
-      // What the document before it did says nothing about this one.
+      // An error of the previous document says nothing about this one.
       window.on('navigated', () => {
         if (watch) Object.assign(watch, { scriptFailed: false, healthySince: null });
       });
-      // Whoever watches over the window loads the page anew, and waits for this.
+      // The window's guards load the page again, but wait for `settled` first.
       window.on('gone', () => void (endWatch() && restore(TEXTS.process)));
       beginWatch();
     },

@@ -31,7 +31,7 @@ async function fetched(updates: UiUpdates, bundle: Bundle) {
   expect(await updates.check()).toMatchObject({ status: 'ready', pending: bundle.manifest.id });
 }
 
-/** Fetches a bundle and leaves it in use, proved or not. */
+/** Fetches a bundle and starts the program with it. With `proved`, the bundle's trial has succeeded. */
 async function used(bundle: Bundle, proved = true) {
   await fetched(await start(), bundle);
   const updates = await start();
@@ -50,7 +50,7 @@ it('fetches what changed, shows it from the next start on, and keeps what may st
   await fetched(updates, second!);
   const next = await start();
   expect([shown(next), next.info().status]).toEqual(['pages of 30', 'activating']);
-  // A trial comes to its end before anything else does.
+  // Nothing is fetched while new pages are on trial.
   expect(await next.check()).toMatchObject({ status: 'activating' });
   await next.confirm();
   await fetched(next, third!);
@@ -72,7 +72,7 @@ describe('keeps everything as it was when the cloud gives', () => {
   it.each<[string, string, () => Bundle, ((path: string) => Response | undefined)?]>([
     ['another signing time than was signed', '页面更新发布签名无效，请使用官方完整安装包', forged],
     ['older pages', '页面更新版本早于已验证版本，拒绝回退发布', () => changed(9)],
-    ['a path that climbs', '页面更新文件无效：../../main.cjs', () => world.bundle({ '../../main.cjs': 'new' }, 20)],
+    ['a path out of the folder', '页面更新文件无效：../../main.cjs', () => world.bundle({ '../../main.cjs': 'new' }, 20)],
     ['a changed byte', '页面更新文件校验失败：index.html', changed, reply(object, 'neW')],
     ['a byte too many', '页面更新下载超出大小限制', changed, reply(object, 'new!')],
     ['no file', '页面更新下载失败（503）', changed, reply(object, 'new', { status: 503 })],
@@ -86,7 +86,7 @@ describe('keeps everything as it was when the cloud gives', () => {
   });
 });
 
-it('asks once for two who want to know, and takes no pages of another build or those it has', async () => {
+it('asks once for two checks, and fetches neither pages of another build nor pages that it has', async () => {
   const updates = await start();
   world.cloud.published = world.bundle({}, 10);
   const answers = await Promise.all([updates.check(), updates.check()]);
@@ -95,7 +95,7 @@ it('asks once for two who want to know, and takes no pages of another build or t
   expect(await updates.check()).toMatchObject({ status: 'incompatible', pending: null });
 });
 
-it('goes back from pages that never proved themselves, and never fetches them again', async () => {
+it('goes back from pages whose trial was not finished, and never fetches them again', async () => {
   const [good, bad] = [20, 30].map(at => world.bundle({ 'index.html': `pages of ${at}` }, at));
   await used(good!);
   expect(shown(await used(bad!, false))).toBe('pages of 30');
@@ -109,7 +109,7 @@ it('goes back from pages that never proved themselves, and never fetches them ag
   expect(world.cloud.asked).toEqual([UPDATE_PATHS.manifest]);
 });
 
-it('shows damaged pages never again, but those before them', async () => {
+it('never shows damaged pages again, and goes back to the previous ones', async () => {
   const [first, second] = [20, 30].map(at => world.bundle({ 'index.html': `pages of ${at}` }, at).manifest.id);
   await used(world.bundle({ 'index.html': 'pages of 20' }, 20));
   const damaged = (await used(world.bundle({ 'index.html': 'pages of 30' }, 30))).root;
@@ -121,7 +121,7 @@ it('shows damaged pages never again, but those before them', async () => {
   expect(stored()).toMatchObject({ active: null, blocked: [second, first], highestSignedAt: 40 });
 });
 
-it('takes no half of a damaged state', async () => {
+it('ignores a damaged state as a whole', async () => {
   const { root } = await used(world.bundle({ 'index.html': 'new' }, 20));
   for (const text of [JSON.stringify({ ...stored(), previous: '../..' }), '{"active":', '\0\0']) {
     writeFileSync(join(directory(), 'state.json'), text);

@@ -1,6 +1,6 @@
 /**
- * The page bundles on this computer. Pages that are open never change: a download waits for the next start, where it has to prove
- * itself, and whatever fails there makes way for the pages before it.
+ * The page bundles on this computer. Open pages never change: a downloaded bundle is used from the next start on, first on trial.
+ * If it fails, the previous pages come back.
  */
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
@@ -22,7 +22,7 @@ export type UiUpdateStatus =
   /** A bundle waits for the next start. */
   | 'ready'
   | 'current'
-  /** A bundle was put in use and has yet to prove itself. */
+  /** A new bundle is in use, on trial. */
   | 'activating'
   | 'rolled-back'
   /** The published pages are made for another build of the program. */
@@ -30,11 +30,11 @@ export type UiUpdateStatus =
   | 'failed';
 
 interface State {
-  /** The bundle in use; null for the installed pages. So it is with `previous`, to which a bundle that fails gives way. */
+  /** The bundle in use, and the one that comes back if it fails. Null stands for the installed pages. */
   active: string | null;
   previous: string | null;
   pending: string | null;
-  /** The bundle that became active at this start and has yet to prove itself. */
+  /** The bundle that became active at this start and is still on trial. */
   attempt: string | null;
   /** Bundles that failed, the newest last. */
   blocked: string[];
@@ -63,7 +63,7 @@ const SNAPSHOT_MANIFEST = '.manifest.json';
 
 const isIdOrNothing = (value: unknown): value is string | null | undefined => (value ?? null) === null || digest(value);
 
-/** Damaged state is no state: half of it could name a bundle that was given up. */
+/** Null if any part is damaged: the rest could name a bundle that has failed. */
 function stateOf(value: unknown): State | null {
   const given = (value ?? {}) as Partial<State>;
   const { active = null, previous = null, pending = null, attempt = null, blocked, highestSignedAt } = given;
@@ -180,7 +180,7 @@ export class UiUpdates {
     const { active, previous } = this.state;
     let found: string | null = null;
     for (const id of new Set([active, previous])) {
-      // What is blocked stays so; a second entry would only push an older one off the list.
+      // Skip blocked bundles. If one failed again, its second entry would push an older one off the list.
       if (found || !id || this.state.blocked.includes(id)) continue;
       try {
         this.root = await this.verify(id);
@@ -214,11 +214,11 @@ export class UiUpdates {
     return true;
   }
 
-  /** The bundle on trial has proved itself. */
+  /** Ends the trial: the bundle stays in use. */
   async confirm(): Promise<void> {
     const { active, previous, pending, attempt } = this.state;
     if (!attempt) return;
-    // While the trial lasts nothing is downloaded, so no bundle can arrive between looking and removing.
+    // Nothing is downloaded during a trial, so no new bundle can arrive while this removes the old ones.
     const needed = [active, previous, pending];
     await removeFolders(join(this.directory, 'snapshots'), name => digest(name) && !needed.includes(name));
     await this.save({ ...this.state, attempt: null });
@@ -226,14 +226,14 @@ export class UiUpdates {
     this.error = '';
   }
 
-  /** Goes back to the pages before, and never again to those that failed. */
+  /** Goes back to the previous pages, and blocks those that failed. */
   async rollback(message = '页面更新启动失败，已恢复旧版'): Promise<string> {
     const { attempt, active, previous, blocked } = this.state;
     const bad = attempt ?? active;
     const all = bad && !blocked.includes(bad) ? [...blocked, bad] : blocked;
     const restored = { previous: null, attempt: null, pending: null, blocked: all.slice(-MAX_BLOCKED) };
     const root = previous && (await this.verify(previous).catch(() => null));
-    // In this run the old pages count even if the disk takes no note of it; the next start then finds the trial unfinished.
+    // Use the old pages in this run even if the state can't be saved. The next start then finds the trial unfinished.
     this.state = { ...this.state, ...restored, active: root ? previous : null };
     this.root = root || this.bundledRoot;
     this.status = 'rolled-back';
@@ -313,7 +313,7 @@ export class UiUpdates {
     }
   }
 
-  /** Only what no page folder on this computer holds under that name is fetched. */
+  /** Fetches the file only if neither the pages in use nor the installed pages have it. */
   async #contentOf(name: string, { sha256, size }: PageBundleManifest['files'][string]): Promise<Uint8Array> {
     const fits = (content: Uint8Array) => content.length === size && hash(content) === sha256;
     for (const root of new Set([this.root, this.bundledRoot])) {

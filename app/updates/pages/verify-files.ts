@@ -5,12 +5,12 @@ import { setImmediate as others } from 'node:timers/promises';
 import { Failure } from '../../rules/failure.ts';
 import type { PageBundleManifest } from '../../rules/releases.ts';
 
-/** The window comes up meanwhile, and its browser is answered by this process. */
+/** Pause after this time: the window is opening, and this process has to answer its browser. */
 const HOLD_MS = 5;
 
 /**
- * Fails unless every listed file lies in the folder itself, byte for byte. Hundreds of small files are read here at each start, and
- * handing every one to another thread takes longer than reading it.
+ * Fails unless every listed file lies in the folder itself and has the listed content. The calls are synchronous: hundreds of
+ * small files are read at each start, and asynchronous calls would take longer than the reads.
  */
 export async function verifyFiles(root: string, { files }: Pick<PageBundleManifest, 'files'>): Promise<void> {
   const elsewhere = () => new Failure('页面缓存路径无效');

@@ -15,7 +15,7 @@ vi.mock('node:fs/promises', async original => {
 });
 
 const windows = { platform: 'win32', arch: 'x64' };
-/** Gives the program folder a new version, whose program says where it was started. */
+/** Installs a new version, whose program writes down the folder in which it was started. */
 const INSTALLER = `#!/bin/sh
 for last; do :; done
 folder="\${last#/D=}"
@@ -67,7 +67,7 @@ const handOver = (options: object = {}) =>
 it.skipIf(process.platform === 'win32')(
   'hands the installer to a process that outlives the program',
   async () => {
-    // Refused before anybody has to leave.
+    // These errors come before the program has to end.
     await expect(handOver({ parentPid: process.pid })).rejects.toThrow('更新安装器校验未通过，软件尚未退出');
     await expect(handOver({ program: at('cache', `${sha256}.exe`) })).rejects.toThrow('更新安装器未能启动');
     const withdrawn = await handOver();
@@ -87,7 +87,7 @@ it.skipIf(process.platform === 'win32')(
 it.each([
   ['ENOSPC', '磁盘空间不足，请清理空间后重试'],
   ['EACCES', '更新安装器未能启动'],
-])('says %s in words that name no path', async (code, text) => {
+])('reports %s without naming a path', async (code, text) => {
   disk.fault = Object.assign(new Error(`${code}: copyfile '${folder}'`), { code });
   await expect(handOver()).rejects.toThrow(text);
   disk.fault = null;

@@ -1,7 +1,9 @@
 /**
  * An installer can't replace the files of a program that still runs. So a second process, made from a copy of the program's own
  * executable, takes the verified installer, checks it while everything still works, and waits. It installs only when this program
- * has said, as its very last act, that it may. The two speak through small files that hold a token of this one hand-off.
+ * executable, takes the verified installer, checks it while everything still works, and waits. It installs only if this program
+ * has allowed that as its last step before the end. The two processes communicate through small files, which hold a token that is
+ * made for this one installation.
  */
 import { spawn } from 'node:child_process';
 import { randomBytes, randomUUID } from 'node:crypto';
@@ -26,7 +28,7 @@ export interface InstallerJob {
   version: string;
 }
 
-/** What came of it, for the next start of the program. It only informs. */
+/** The result of the installation, which the next start of the program shows. */
 export interface InstallerResult {
   status: 'installed' | 'failed';
   /** Null when the job could not be read. */
@@ -54,7 +56,7 @@ interface HandoffOptions {
   spawnProcess?: typeof spawn;
 }
 
-/** A large installer on a slow disk takes its time; the program stays usable. */
+/** Checking a large installer on a slow disk takes long, and the program stays usable during this time. */
 const READY = { polls: 600, everyMs: 100 };
 
 const holds = (file: string, text: string) =>
@@ -106,7 +108,7 @@ async function handOver(options: HandoffOptions): Promise<InstallerHandoff> {
     version,
   };
   await removeProgramCopies(directory);
-  // The installer replaces the program's own executable, so nothing may run from that one. The copy runs the script of its name.
+  // The installer replaces the program's executable, which can't be running then. So a copy runs the script of the same name.
   await copyFile(process.execPath, `${base}.exe`);
   await copyFile(options.program, `${base}.cjs`);
   await writeFile(`${base}.json`, JSON.stringify(job));
@@ -115,7 +117,7 @@ async function handOver(options: HandoffOptions): Promise<InstallerHandoff> {
   const log = await open(`${base}.log`, 'a');
   try {
     const child = spawnProcess(`${base}.exe`, [`${base}.cjs`], {
-      // A process holds the folder that it was started in.
+      // Windows can't delete a process's working directory, so start it in a folder that stays.
       cwd: directory,
       detached: true,
       stdio: ['ignore', log.fd, log.fd],
@@ -136,7 +138,7 @@ async function handOver(options: HandoffOptions): Promise<InstallerHandoff> {
     },
     async cancel() {
       cancelled = true;
-      // Either is enough: without the one nothing is installed, and neither with the other.
+      // One of the two is enough: nothing is installed without the `.commit` file, and nothing if there is a `.cancel` file.
       const revoked = await Promise.allSettled([rm(`${base}.commit`, { force: true }), writeFile(`${base}.cancel`, token)]);
       if (revoked.every(({ status }) => status === 'rejected')) {
         throw new Failure('无法撤销安装交接，请保持软件打开并检查更新缓存目录权限。');
@@ -145,7 +147,7 @@ async function handOver(options: HandoffOptions): Promise<InstallerHandoff> {
   };
   try {
     for (let poll = 0; poll < READY.polls; poll++) {
-      // Read before the files: whoever refuses the job says so first and ends then.
+      // Read this before the files: a process that refuses the job writes its result first and ends after that.
       const gone = ended;
       if (await exists(`${base}.result.json`)) throw new Failure('更新安装器校验未通过，软件尚未退出');
       if (gone) throw new Failure('更新安装器未能启动');
@@ -159,7 +161,7 @@ async function handOver(options: HandoffOptions): Promise<InstallerHandoff> {
   }
 }
 
-/** Each is as large as the program. One that still runs goes another time. */
+/** Removes the copies of earlier installations, each as large as the program. One that still runs is removed another time. */
 export async function removeProgramCopies(directory: string): Promise<void> {
   const copies = (await readdir(directory).catch(() => [])).filter(name => /^install-[0-9a-f-]{36}\.exe$/.test(name));
   await Promise.all(copies.map(name => rm(join(directory, name), { force: true }).catch(() => {})));

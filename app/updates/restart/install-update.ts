@@ -1,6 +1,6 @@
 /**
- * The installing process as it is started: the copied executable runs this file, which lies beside it under the same name. It is
- * built as one piece and needs nothing of the installed program, whose files are about to be replaced.
+ * The entry of the installing process. The copied executable runs this file, which lies beside it under the same name. It is
+ * built as a single file and needs nothing of the installed program, whose files are about to be replaced.
  */
 import { type SpawnOptions, spawn } from 'node:child_process';
 import { chmod, readFile, readlink } from 'node:fs/promises';
@@ -27,19 +27,19 @@ const warn = async (message: string) => {
 };
 
 const windows: InstallSystem = {
-  // Windows tells only its own programs which file a process runs from. But it does tell who started this one, and that is the
-  // program whose executable stands in the job.
+  // On Windows, Node.js can't tell which executable a process runs. But it knows the process that started this one, and that is
+  // the program in the job.
   runs: async pid => process.ppid === pid,
   async hasEnded(pid) {
     try {
       process.kill(pid, 0);
       return false;
     } catch {
-      // Nobody has the number, or by now somebody whom this user may not ask for.
+      // No process has this number, or by now the process of another user has it.
       return true;
     }
   },
-  // The installer takes the folder as it stands, up to the end of the line and without quotes.
+  // The installer reads the folder's name up to the end of the command line, without quotes.
   install: (installer, installDirectory) =>
     run(installer, argumentsFor(installDirectory), {
       argv0: `"${installer}"`,
@@ -51,7 +51,7 @@ const windows: InstallSystem = {
   warn,
 };
 
-/** Elsewhere there are no installers yet; tests bring a stand-in. */
+/** Other systems have no installers yet; tests use a stand-in. */
 const others: InstallSystem = {
   runs: async (pid, executable) => (await programOf(pid)) === executable,
   // An ended process may keep its number until somebody asks for its exit code, but it runs no program any more.

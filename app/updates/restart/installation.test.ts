@@ -82,7 +82,7 @@ it.each<[string, Course['meanwhile']]>([
   ['an end without an order', undefined],
   ['the order of another hand-off', base => writeFile(`${base}.commit`, 'cd'.repeat(24))],
   ['a revoked order', async base => Promise.all([commit(base), writeFile(`${base}.cancel`, TOKEN)])],
-])('takes %s for no consent', async (_what, meanwhile) => {
+])('does not install after %s', async (_what, meanwhile) => {
   expect(await install({ meanwhile })).toEqual({ code: 0, calls: [], result: null });
 });
 
@@ -102,12 +102,12 @@ it.each<[string, Course]>([
   ],
   ['failed', { meanwhile: commit, system: { install: async () => 2 } }],
   ['left the old version', { meanwhile: commit, system: { productVersion: async () => '1.9.0' } }],
-])('gives the old program back when the installer %s', async (_what, course) => {
+])('starts the old program again when the installer %s', async (_what, course) => {
   const { code, calls, result } = await install(course);
   expect([code, calls.at(-1), result]).toEqual([1, 'start', failed]);
 });
 
-it('says where help is when the program is gone', async () => {
+it('tells the user what to do when the program is gone', async () => {
   const broken = async (_installer: string, place: string) => {
     await rm(place, { recursive: true });
     return 0;
@@ -115,7 +115,7 @@ it('says where help is when the program is gone', async () => {
   expect((await install({ meanwhile: commit, system: { install: broken } })).calls).toEqual(['warn']);
 });
 
-it('gives up a program that does not end, and starts nothing beside it', async () => {
+it('gives up when the program does not end, and starts no second one', async () => {
   const hasEnded = async () => false;
   expect(await install({ system: { hasEnded } })).toEqual({ code: 1, calls: [], result: failed });
 });

@@ -1,6 +1,6 @@
 /**
- * The other side of the hand-off: checks the job while the program still runs, waits for its end, installs when that was allowed,
- * and starts the program again. It ends no process, and moves or deletes nobody's files.
+ * The work of the installing process: checks the job while the program still runs, waits for its end, installs if that was
+ * allowed, and starts the program again. It never ends another process, and never moves or deletes the user's files.
  */
 import { lstat, readFile, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
@@ -21,7 +21,7 @@ export interface InstallSystem {
   warn(message: string): Promise<void>;
 }
 
-/** Counted in looks and not in time: a computer that sleeps in between has not kept the program from ending. */
+/** Counts checks instead of time, because the time in which the computer sleeps must not count. */
 const EXIT = { looks: 600, everyMs: 200 };
 
 const FAILED = '自动更新未完成，请重新打开软件重试，或使用官网下载的完整安装包。';
@@ -71,11 +71,11 @@ export async function runInstallation(base: string, system: InstallSystem): Prom
       if (look === EXIT.looks) throw new Error('Client did not exit; installation cancelled');
       await pause(EXIT.everyMs);
     }
-    // A crash, or an end that was not ordered for this, has not made sure that everything is saved.
+    // Install only if the program ended for this update. After a crash or another exit, not everything may have been saved.
     if ((await isCancelled()) || (await textOf(`${base}.commit`)) !== token) return 0;
 
-    // Node.js can't keep others from writing to an open file, so this comes as close before the start as it can. From then on
-    // the system itself protects a file that runs.
+    // Node.js can't keep other programs from writing to the file, so check it again right before the start. Once it runs, the
+    // system protects it.
     if (!(await isGenuine())) throw new Error('Installer changed after preparation');
     const code = await system.install(installer, installDirectory);
     if (code !== 0) throw new Error(`Installer failed with code ${code}`);

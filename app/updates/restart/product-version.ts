@@ -4,7 +4,7 @@ import { type FileHandle, open } from 'node:fs/promises';
 const VERSION_RESOURCE = 16;
 const RESOURCE_DIRECTORY = 2;
 const IS_DIRECTORY = 0x8000_0000;
-/** No version record comes near it. */
+/** Far more than any version record needs. */
 const LARGEST = 64 * 1024;
 
 async function read(file: FileHandle, position: number, length: number): Promise<Buffer> {
@@ -28,7 +28,7 @@ export async function readProductVersion(path: string): Promise<string> {
     if (!resources) return '';
 
     const sections = await read(file, header + 24 + optional.length, coff.readUInt16LE(6) * 40);
-    /** Where a place of the loaded program lies in the file. */
+    /** Converts an address in the loaded program to a position in the file. */
     const placeOf = (address: number): number => {
       for (let at = 0; at < sections.length; at += 40) {
         const [size, start, stored, from] = [8, 12, 16, 20].map(field => sections.readUInt32LE(at + field)) as [
@@ -52,7 +52,7 @@ export async function readProductVersion(path: string): Promise<string> {
       }
       return undefined;
     };
-    // Type, then name, then language.
+    // There are three levels: type, name and language.
     let place = await entryOf(0, VERSION_RESOURCE);
     for (let depth = 0; depth < 2 && place !== undefined; depth++) place = await entryOf((place & ~IS_DIRECTORY) >>> 0);
     if (place === undefined) return '';

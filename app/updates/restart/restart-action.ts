@@ -27,11 +27,11 @@ export function createRestartAction(options: RestartActionOptions): (order: Rest
       if (handoff) await handoff.commit();
       else withdraw = app.relaunch();
       leaving.exiting = true;
-      // Counted from here: what the program still writes before its end may take longer than any limit on windows.
+      // The time limit begins only after this: what the program still writes before its end may take longer.
       await app.quit();
       await pause(options.survivedMs ?? 1500);
       const window = getWindow();
-      // Without a window nothing can stop the end any more: the order must stand, or the program would just be gone.
+      // Without a window nothing can stop the end. Keep the order, or the program would end and not start again.
       if (!window || window.isDestroyed()) return await new Promise<never>(() => {});
       throw new Failure('软件尚未退出，请关闭其他编辑窗口后重试更新。');
     } catch (error) {

@@ -48,7 +48,7 @@ const usable = async ({ gate, calls }: ReturnType<typeof setUp>) => {
   expect(await (await gate.handle(post(), answer)).text()).toBe('done');
 };
 
-it('brings everything to rest, refuses new writes and flushes, in this order', async () => {
+it('waits for running work, refuses new writes and flushes, in this order', async () => {
   const { gate, calls, state } = setUp();
   let reply = (_reply: Response) => {};
   const write = gate.handle(post(), () => new Promise(done => (reply = done)));
@@ -89,7 +89,7 @@ it.each<[string, string, (state: State) => void]>([
   ],
   ['the page is gone', '工作区尚未就绪，请稍后再试。', state => (state.page = () => Promise.reject(new Error('gone')))],
   [
-    'the pages changed meanwhile',
+    'the pages have changed since',
     '草稿保存状态发生变化，请稍后重试。',
     state => (state.page = async step => ({ answer: step === 'prepare' })),
   ],

@@ -1,6 +1,6 @@
 /**
- * Lets the program end for an update only when that loses nothing: the pages have saved their work, every file that was being
- * written is whole, and nothing new has begun meanwhile. When that can't be had in time, everything goes on as before.
+ * Lets the program end for an update only when nothing is lost: the pages have saved their work, every file is completely
+ * written, and nothing new has begun. If this takes too long, the program goes on as before.
  */
 import type { Fetch } from '../../road/fetch.ts';
 import type { LocalFirst } from '../../library/local-first.ts';
@@ -8,7 +8,7 @@ import { Failure, refuse } from '../../rules/failure.ts';
 import { pause } from '../../rules/waits.ts';
 import type { DesktopWindow } from '../../shell/types.ts';
 
-/** What a part that writes files offers, so that it can be brought to rest. */
+/** The functions with which a part that writes files can be paused. */
 export interface UpdatePauseHooks {
   /** Starts nothing new from now on; what runs goes on to its end. */
   pauseForUpdate(): void;
@@ -17,9 +17,9 @@ export interface UpdatePauseHooks {
 }
 
 export interface UpdateRestart {
-  /** The outermost layer of the road: refuses writes while a restart is being prepared. */
+  /** The first layer for every request: refuses writes while a restart is being prepared. */
   handle(request: Request, dispatch: Fetch): Promise<Response>;
-  /** Resolves when everything is at rest and on the disk. Writes stay refused until `release` or the end. */
+  /** Resolves when no work is running and everything is on the disk. Writes stay refused until `release` or the end. */
   prepare(options?: { discardUnsaved?: boolean }): Promise<true>;
   release(): Promise<void>;
   info(): { preparing: boolean; locked: boolean; ready: boolean; pendingWrites: number };
@@ -33,20 +33,20 @@ export interface UpdateRestartOptions {
   localFirst: Pick<LocalFirst, 'results' | 'library'> | null;
   downloadPreferences: UpdatePauseHooks & { updateFailures(): number };
   jianying: UpdatePauseHooks;
-  /** A chooser or a repair of the system's own is open. */
+  /** The user is choosing a project folder, or file paths of Jianying are being repaired. */
   getNativeBusy?: () => boolean;
   timeoutMs?: number;
 }
 
 const READS = ['GET', 'HEAD', 'OPTIONS'];
 const LOOK_AGAIN_MS = 50;
-/** A page that hangs is not waited for when everything is let go. */
+/** When the restart is called off, a page that hangs is waited for no longer than this. */
 const PAGE_RELEASE_MS = 1000;
 
 const busy = (message: string) => new Failure(message, { code: 'update_restart_busy' });
 const SAVE_FAILED = '本次文件保存未成功，已取消重启。请检查保存结果后再更新。';
 
-/** Calls the host page's half. What a page says against the restart comes as an answer: a broken call is something else. */
+/** Calls the host page's part of the preparation. A page's refusal is returned as text, to tell it from a failed call. */
 const ASK_PAGE = `async (step, options) => {
   const gate = window.DaveduUpdateRestart;
   try { return { answer: gate ? await gate[step](options) : false }; }
@@ -88,7 +88,7 @@ export function createUpdateRestart(options: UpdateRestartOptions): UpdateRestar
       current();
       const running = [...writes, ...transfers(), results?.running?.promise, library?.exclusive(async () => {})];
       const ended = await Promise.allSettled(running);
-      // Replies that have passed, and are being written down.
+      // Some replies have already gone to the page, but what they say is still being saved.
       await Promise.allSettled(results?.learning ?? []);
       current();
       if (ended.some(({ status }) => status === 'rejected') || failures() !== failuresBefore) throw busy(SAVE_FAILED);
@@ -112,7 +112,7 @@ export function createUpdateRestart(options: UpdateRestartOptions): UpdateRestar
     locked = true;
     for (const writer of writers) writer.pauseForUpdate();
     await bringToRest(current, before);
-    // The reply to a save may have given the pages something new to keep.
+    // The reply to a save may have given the pages something new to save.
     await askPage('verify', '草稿保存状态发生变化，请稍后重试。').finally(current);
     if (failures() !== before) throw busy(SAVE_FAILED);
     await session.flush();

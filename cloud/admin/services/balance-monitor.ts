@@ -1,5 +1,5 @@
-// The watch over the prepaid balances at upstream platforms. Like everything here it runs no timer: a background check that has
-// become due is made when somebody looks.
+// Watches the prepaid balances at upstream platforms. There is no timer: a background check that is due runs when the console
+// asks for the balances.
 import { randomUUID } from 'node:crypto';
 import { CREDENTIAL_NEEDED_AGAIN } from '../../../app/rules/video-models.ts';
 import { type Call, type Json, Refusal, type Route, text } from '../../core/http.ts';
@@ -35,7 +35,7 @@ export type Monitor = typeof NEW_MONITOR & {
   name: string;
   origin: string;
   key?: KeptKey;
-  /** As the platform last told it. */
+  /** The number that the platform last reported. Divided by `divisor` it is the balance. */
   raw?: number;
   checkedAt?: number;
   successAt?: number;
@@ -52,7 +52,7 @@ interface Watch {
 export const monitorsOf = (cloud: Cloud) => cloud.state.table<Monitor>('balance-monitors');
 
 const balanceOf = ({ raw, divisor }: Monitor) => (raw === undefined ? null : raw / divisor);
-/** A platform that nobody has set a balance for has one that follows from its address. */
+/** The simulated balance of a platform for which none was set. It follows from the address, so it stays the same. */
 const usualBalance = (origin: string) => 200 + (Number.parseInt(digestOf(origin).slice(0, 4), 16) % 4000) / 2;
 
 function statusOf(monitor: Monitor): string {
@@ -147,7 +147,7 @@ export const balanceMonitorRoutes = (cloud: Cloud): Route[] => {
     if (!name || !adapter) throw invalid('平台名称或类型无效');
     const id = before?.id ?? `monitor-${randomUUID()}`;
     monitors.set(id, {
-      // What another origin answered says nothing about this one.
+      // With a new origin, what the old platform answered no longer applies.
       ...(before?.origin === origin ? before : NEW_MONITOR),
       id,
       name,

@@ -1,11 +1,11 @@
-// What a video model takes from its provider and from the upscale service. It is written into the model, where the users'
-// paths read it, in the same step as every change of one of the three.
+// Copies what a video model takes from its provider and from the upscale service into the model, where the users' paths read
+// it. A change of any of the three renews the copies in the same step.
 import type { ProviderOptions } from '../../../app/rules/video-models.ts';
 import type { Json } from '../../core/http.ts';
 import type { Cloud } from '../../index.ts';
 import type { KeptKey } from './upstreams.ts';
 
-/** One stretch of time in which a key was the provider's. */
+/** The time during which a key was the provider's. */
 export interface KeyPeriod extends KeptKey {
   startedAt: number;
   endedAt?: number;

@@ -1,4 +1,4 @@
-// A provider's keys: what was made with each, its replacement, and those that stand by.
+// A provider's keys: what was made with each, how one is replaced, and the standby keys.
 import { type Call, type Json, listOf, type Route } from '../../core/http.ts';
 import type { Cloud } from '../../index.ts';
 import type { VideoTask } from '../../video/tasks.ts';

@@ -27,7 +27,7 @@ const providerView = (provider: Provider): UpstreamProvider => ({
 });
 
 export function keepProvider(cloud: Cloud, provider: Provider, key: KeptKey | undefined): UpstreamProvider {
-  // The time is the revision, so two changes never share one.
+  // The time of a change is also its revision, so two changes must not have the same time.
   const now = Math.max(Math.floor(cloud.clock.now()), provider.updatedAt + 1);
   let { periods } = provider;
   if (key?.digest !== currentKey(provider)?.digest) {
@@ -38,7 +38,7 @@ export function keepProvider(cloud: Cloud, provider: Provider, key: KeptKey | un
   return providerView(changeOffer(cloud, () => providersOf(cloud).set(String(provider.id), next)));
 }
 
-/** An activation code is a credential: it never stays in a configuration, because configurations are read back. */
+/** Removes the activation code from a configuration and returns it. It is secret, and operators can read configurations. */
 export function takeActivationCode(config: ModelCallConfig | undefined): KeptKey | undefined {
   const fixed = config?.request_config?.fixed;
   if (!isJson(fixed)) return undefined;
@@ -49,7 +49,7 @@ export function takeActivationCode(config: ModelCallConfig | undefined): KeptKey
 
 export const providerRoutes = (cloud: Cloud): Route[] => {
   const providers = providersOf(cloud);
-  /** An id is never given again: tasks and open forms still name it. */
+  /** Ids are never reused, because tasks and open forms may still refer to them. */
   const removed = cloud.state.table<{ id: number }>('removed-providers');
 
   /** What the request leaves out stays as it is. */
@@ -91,7 +91,7 @@ export const providerRoutes = (cloud: Cloud): Route[] => {
     return {};
   }
 
-  /** A provider sells through channels when the path of its list names one. */
+  /** A provider has channels if the path of its model list names one. */
   function discover(call: Call): Json {
     const provider = providerIn(cloud, call);
     const path = provider.providerOptions.models_path;

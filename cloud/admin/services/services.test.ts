@@ -22,7 +22,7 @@ test('no path answers a user', async () => {
     expect([path, (await demo.send(method, path.replace(/\{\w+\}/g, '1'))).status]).toEqual([path, 403]);
 });
 
-test('a model is on sale while it and its provider are on, and a stale switch is refused', async () => {
+test('a model is on sale only while it and its provider are enabled; a switch in an outdated form is refused', async () => {
   await put('apis/1', { enabled: false });
   expect(await onSale()).not.toContain('yunjing-2-pro');
   await put('apis/1', { enabled: true });
@@ -40,7 +40,7 @@ test("a form left open for a removed provider can't change the next new one", as
   expect((await put(`apis/${id}`, { apiKey: 'the removed one' })).status).toBe(404);
 });
 
-test("a renamed model keeps its place and the accounts' own prices; a deleted one leaves none to a later model of its id", async () => {
+test("a renamed model keeps its place and the accounts' own prices; a new model with a deleted one's id gets none", async () => {
   cloud.inside.accounts.accounts.patch('demo', { prices: { 'yunjing-2-pro:720p': 0.01 } });
   const [first] = (await read('models')).models;
   const rename = (id: string) => operator.post('/api/admin/models/yunjing-2-pro/rename', { ...first, id });
@@ -52,7 +52,7 @@ test("a renamed model keeps its place and the accounts' own prices; a deleted on
   expect((await demo.get('/api/derodo/pricing')).body.data.at(-1)).toMatchObject({ id: 'renamed', price: 0.35 });
 });
 
-test('a stored key never follows another origin', async () => {
+test('a stored key is never used for another origin', async () => {
   const elsewhere = 'https://elsewhere.example/v1';
   const monitor = { name: '平台', adapter: 'custom', path: '/b', divisor: 1, threshold: 1, origin: 'https://here.example' };
   const { id } = (await operator.post('/api/admin/balance-monitor', { ...monitor, credential: SECRET })).body;
@@ -70,7 +70,7 @@ test('a stored key never follows another origin', async () => {
   expect(replies.map(reply => reply.body.code)).toEqual(replies.map(() => 'key_required'));
 });
 
-test('keys and activation codes stand in no reply and in no log, and videos count for the key they were made with', async () => {
+test('no reply or log contains a key or an activation code, and videos count for the key they were made with', async () => {
   const order = { model: 'yunjing-2-lite', input: { prompt: '竹林' }, parameters: { duration: 5 } };
   await demo.post('/api/derodo/v1/videos', order, { 'Idempotency-Key': 'web:counted-once' });
   cloud.clock.advance(60_000);

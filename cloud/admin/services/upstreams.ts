@@ -1,5 +1,5 @@
-// The upstream services, as far as the administration asks them. None is really called, so no key is kept: a digest tells one
-// key from another, and a key with the word "invalid" in it is one that the service rejects.
+// Stands in for the upstream services that the administration asks. None is really called, so no key is kept, only a digest that
+// tells it from other keys. A key that contains "invalid" is one that its service rejects.
 import { createHash } from 'node:crypto';
 import { type DiscoveredModel, KEY_NEEDED_AGAIN } from '../../../app/rules/video-models.ts';
 import { type Call, Refusal, text } from '../../core/http.ts';
@@ -31,7 +31,7 @@ export function addressIn(value: unknown): string {
 
 export const sameOrigin = (one: string, other: string): boolean => URL.parse(one)?.origin === URL.parse(other)?.origin;
 
-/** The key for an address: the typed one, or the stored one as long as the origin is the one it was entered for. */
+/** The key for an address: the typed one, or the stored one if it was entered for the same origin. */
 export function keyFor(
   address: string,
   typed: unknown,

@@ -48,7 +48,7 @@ function settingsIn(body: Json): VideoModelSettings {
   const { eyeMaskMode = 'classic' } = body;
   if (!isMaskMode(eyeMaskMode)) throw invalid(UNKNOWN_MODE);
   const callConfig: ModelCallConfig = objectOf(body.callConfig);
-  // A model is called with its provider's code.
+  // Removes the activation code: a model is called with that of its provider.
   takeActivationCode(callConfig);
   const ratios = listOf(body.allowedRatios).map(ratio => text(ratio, 32));
   return {
@@ -121,7 +121,7 @@ export const videoModelRoutes = (cloud: Cloud): Route[] => {
     return keep(settings, models.get(settings.id));
   }
 
-  /** The accounts' own prices and the choice for key rotation go with the model: to its new id, or away when it has none. */
+  /** Moves the accounts' own prices and the choice for key rotation to the model's new id, or deletes them if it has none. */
   function moveReferences(model: Model, id?: string): void {
     const moved = new Map<string, string | undefined>();
     for (const { resolution } of model.resolutions)

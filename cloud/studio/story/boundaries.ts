@@ -1,9 +1,9 @@
-// Where the generation segments of a finished prompt document begin and end, as line numbers that tile it.
+// Divides a finished prompt document into its segments: the first and last line of each, without gaps between them.
 import { cut } from '../../../app/rules/text.ts';
 
 const NUMBER = '[\\d一二三四五六七八九十百零]+';
 const heading = (words: string) => new RegExp(`^[\\s#*【[]*(?:(?:${words})\\s*${NUMBER}|第\\s*${NUMBER}\\s*(?:${words}))`, 'i');
-/** Outermost first: what stands inside a segment is not split. */
+/** Outermost first. Only the first kind that occurs counts, so a segment isn't split at the shots inside it. */
 const HEADINGS = [heading('分段|片段|段落|视频|段|segment'), heading('分镜|镜头|场景|场|shot'), /^\s*\d+[.、．)）]/];
 
 function startLines(lines: readonly string[]): number[] {
@@ -15,7 +15,7 @@ function startLines(lines: readonly string[]): number[] {
   return paragraphs.length > 1 ? paragraphs : where(line => line.trim() !== '');
 }
 
-/** Lines count from 1. A preamble stays in the first segment. */
+/** Lines count from 1. Text before the first heading belongs to the first segment. */
 export function segmentBoundaries(lines: readonly string[]): { title: string; startLine: number; endLine: number }[] {
   const starts = startLines(lines);
   return starts.map((start, index) => ({

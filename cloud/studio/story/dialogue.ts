@@ -1,8 +1,9 @@
-// Who says what in a novel: whoever acts or is named beside a speech, else whoever acted before it, else the two take turns.
+// Finds out who says what in a novel: the person who acts or is named beside a speech, else the one who acted before it, else the
+// two speakers in turn.
 import { genderOf, isCalling, mentioned, peopleOf } from './people.ts';
 import { clausesOf, isSpeech, linesOf, narrationOf, QUOTATION, sentencesOf, spokenLine } from './sentences.ts';
 
-/** Whoever tells the story as "我" without ever saying a name. */
+/** Stands for a first-person narrator ("我") who never gives a name. */
 const NARRATOR = '主人公';
 const UNKNOWN = '画外音';
 const I = /我(?!们)/g;
@@ -15,13 +16,13 @@ const SOMEBODY = /^(?:有人|[来那]人|对方)/;
 
 const SPEECH_VERB = /(?:回答|问[我他她]|告诉[我他她]|[说问答喊叫嚷骂吼劝]道|[说问答喊嚷骂吼]|开口|(?<![知街味山通赤铁轨河])道)$/;
 const ADVERBS = /^(?:却|便|又|也|才|就|忙|连忙|赶忙|急忙|终于|忽然|突然|这才|随即|接着|继续|再次|只好|只是|只|还|都)+/;
-/** Where a story has another word for the manner than a screenplay. */
+/** A story's words for how somebody speaks, with the screenplay's words for them. */
 const MANNERS: Record<string, string> = { 叹: '叹气', 大: '大喊', 怒: '愤怒', 惊: '吃惊' };
 
-/** Somebody without a name: new with 个, else one of those who are there. */
+/** A man or woman without a name. 一个男人 is somebody new, 那个男人 or 男人 one of those who are already there. */
 const STRANGER =
   /(?<![两几三些])(?:(?:一|(?<=[是有]))[个名位](?:[^，。！？；]{2,12}的)?|(?<=^|[，。！？；])(?:那个?)?)([男女])[人子](?!们)/g;
-/** After this the other one speaks. */
+/** After these actions, such as handing something over, nodding or keeping silent, the other person speaks. */
 const HANDS_OVER =
   /(?:(?:递|推|扔|塞|抛|交)(?:给|了?过[去来]|到)|[点摇][了点摇]{0,2}头|沉默|没有?(?:回答|说话|作声|吭声))[^。！？]*[。！？]?$/;
 const INTRODUCED = /(?:人称|名叫|叫做|唤作|名唤)(\p{Script=Han}{2,3})/u;
@@ -33,10 +34,10 @@ export interface Speech {
   manner: string;
 }
 
-/** A paragraph is a row of what is told and what is said. */
+/** A part of a paragraph: narration, or a speech. */
 export type Piece = string | Speech;
 
-/** The words of a paragraph in turn: told, said, told, … Both ends are told, though perhaps empty. */
+/** Cuts a paragraph into narration and speeches in turn. Narration comes first and last, though it may be empty there. */
 function cutAtSpeeches(paragraph: string): { told: string[]; said: string[] } {
   const told: string[] = [];
   const said: string[] = [];
@@ -67,7 +68,7 @@ function mannerOf(tag: string, people: readonly string[]): string {
   return shouted || (/[我他她]/.test(how) || how.length > 5 ? '' : (MANNERS[how] ?? how));
 }
 
-/** Knows who is there, and who acted last. */
+/** Keeps track of who is there and who acted last. */
 function createCast(text: string) {
   const narration = linesOf(text)
     .map(line => narrationOf(line.text))
@@ -88,7 +89,7 @@ function createCast(text: string) {
   };
   const fits = (name: string, gender?: string) =>
     name !== NARRATOR && (!gender || !genders.get(name) || genders.get(name) === gender);
-  /** Somebody who is spoken of before the story says the name. */
+  /** A person who hasn't appeared yet. The story may speak of somebody before it says the name. */
   const newcomer = (gender?: string) => people.find(name => !recent.includes(name) && fits(name, gender));
   const latest = (gender: string) =>
     recent.find(name => genders.get(name) === gender) ?? recent.find(name => fits(name, gender)) ?? newcomer(gender);
@@ -107,7 +108,7 @@ function createCast(text: string) {
     people,
     actorOf,
     meet,
-    /** Follows a passage, and tells who acts last in it. */
+    /** Takes note of who appears and acts in a passage, and returns who acts last. */
     follow(passage: string): string | undefined {
       let actor: string | undefined;
       for (const clause of clausesOf(passage)) {
@@ -139,7 +140,7 @@ const ELDER = /^老(?:[人者头]|师傅)$/;
 
 const addresses = (words: string, name: string): boolean => new RegExp(`(?:^|[，。！？])${name}[，！？…]`).test(words);
 
-/** The first speeches of a chapter may come before anybody acts: the turns are then counted backwards. */
+/** A chapter may begin with speeches before anybody acts. Their speakers take turns, counted back from the first known one. */
 function fillBeginning(speeches: readonly Speech[]): void {
   const known = speeches.findIndex(speech => speech.speaker);
   const next = speeches[known]?.speaker;
@@ -148,7 +149,7 @@ function fillBeginning(speeches: readonly Speech[]): void {
     speech.speaker = ((known - at) % 2 ? other : next) ?? '';
 }
 
-/** An old man who gets a name later has it from the start. */
+/** Names that the story gives only later, for example to an old man. Those people have their name from the start. */
 function laterNames(people: readonly string[], speeches: readonly Speech[], paragraphs: readonly string[]): Map<string, string> {
   const names = new Map<string, string>();
   const add = (nameless: string | undefined, said = '') => {

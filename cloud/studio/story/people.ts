@@ -1,5 +1,5 @@
-// Who is in a story. A name is a family name with one or two more characters that stands where a subject stands, a calling
-// such as 掌柜, or whatever stands before a word for speaking.
+// Finds the people in a story. A name is a family name with one or two more characters where a subject stands, a calling (a word
+// for a person, such as 掌柜 or 母亲), or the word before a verb of speaking.
 import { withoutPlaces } from './places.ts';
 import { clausesOf, distinct, linesOf, narrationOf, spokenLine } from './sentences.ts';
 
@@ -11,7 +11,7 @@ const CALLINGS =
   '老板娘|掌柜|店小二|伙计|船夫|艄公|将军|皇帝|皇后|太后|太子|公主|王爷|丞相|师父|师兄|师姐|师妹|长老|管家|丫鬟|侍卫|捕头|黑衣人|蒙面人|老师傅|师傅|书生|和尚|道士|老人|老者|老头|老妇|老太太|少年|少女|女孩|男孩|父亲|母亲|爷爷|奶奶|外公|外婆|姥姥|阿姨|叔叔|舅舅|哥哥|姐姐|弟弟|妹妹|房东|保安|店员|医生|护士|警察|老师|司机|老板|经理|队长|船长|机器人|旅人';
 const ADDRESSES = `${CALLINGS}|先生|小姐|姑娘|公子|夫人|大人|大夫|警官|教授|婆婆|大娘|[大二三四五]?[爷叔伯婶嫂哥姐妈]|总`;
 
-/** Characters that begin what a subject does, or join it to the next word: no given name holds them. */
+/** Characters that begin a verb or join a name to the next word. No given name contains them. */
 const AFTER_NAME =
   '的了着是在和与跟把被将对向从往给也都就才却又还已正便只没不说道问答喊叫笑哭叹看望盯瞥听想走跑站坐躺跪蹲转回抬低点摇皱伸握拿接递推拉放提抱背撑收掏取拔举端捧打翻挥冲追停等愣怔猛忽突连这那一们上下里中来去到出进起过有会要能让用身脸眼手心脚头';
 const ADVERBS = '沉[默声吟思]|轻[声轻]|缓缓|慢慢|冷[冷笑声]|淡淡|微微|默默|悄悄|偷偷|静静|立[刻即在]|终于|依然|再次';
@@ -26,7 +26,7 @@ const NAME_START = new RegExp(`^(?:${FAMILY_NAMES}|[阿小老])`);
 const NO_NAME =
   /[他她它我你谁]|[城镇府家院店巷楼国朝]$|^(?:张[开望口嘴贴]|陆[续地]|谢[谢绝]|苏醒|陈[旧设年列]|徐徐|杨柳|罗盘|王[宫位子]|郑重|孙[子女]|小声|大声)/;
 const SCENERY = /[色面边风水声光间口外前后衣门路桥阶船屋树]$/;
-/** 马灯 and 白衬衫 begin like names. */
+/** Things such as 马灯 and 白衬衫 begin like names. */
 const THING = /[灯衫袍裙裤帽鞋靴伞剑刀枪箭箱袋瓶壶杯碗盘桌椅床窗票纸酒茶饭菜]$/;
 
 const FEMALE = /[娘姐妹婆婶嫂妈妇女母后]|姑娘|公主|丫鬟|夫人|奶奶|护士|[雪月婉嫣芳娟婷玉瑶柔梅兰霜薇莲蓉琳晴禾]/;
@@ -42,7 +42,7 @@ const CAST_LIST = /^(?:出场)?(?:人物|角色)[：:](.{1,80})$/;
 /** 掌柜 or 老人, which may stand for somebody with a name. */
 export const isCalling = (name: string): boolean => new RegExp(`^小?(?:${CALLINGS})$`).test(name);
 
-/** 苗苗, who begins like no name, has said it herself. */
+/** Names that people say themselves, as in 我叫苗苗. They need no family name. */
 const ownNames = (text: string): string[] =>
   Array.from(text.matchAll(/我(?:的名字)?叫(\p{Script=Han}{2,3})(?=[，。！”」])/gu), found => found[1] ?? '');
 
@@ -84,7 +84,7 @@ export function peopleOf(text: string, known: readonly string[] = []): string[] 
   const lines = linesOf(text).map(line => line.text);
   const clauses = lines.flatMap(line => clausesOf(withoutPlaces(narrationOf(line))));
   const certain = [...known.filter(name => name && text.includes(name)), ...listedNames(lines)];
-  // A screenplay lists its cast.
+  // A screenplay lists its cast, so nothing has to be guessed.
   if (lines.some(line => CAST_LIST.test(line))) return distinct(certain).sort((a, b) => text.indexOf(a) - text.indexOf(b));
   const guessed = [...toldNames(clauses), ...ownNames(text), ...(clauses.join().match(new RegExp(CALLINGS, 'g')) ?? [])];
   const names = distinct([...certain, ...guessed.filter(name => !certain.some(sure => name.includes(sure)))]);
@@ -100,7 +100,7 @@ export function peopleOf(text: string, known: readonly string[] = []): string[] 
 export const mentioned = (passage: string, people: readonly string[]): string[] =>
   people.filter(name => passage.includes(name)).sort((a, b) => passage.indexOf(a) - passage.indexOf(b));
 
-/** By the calling, else by the pronoun that takes up the name, else by the sound of the name. */
+/** Decides by the calling, else by the pronoun that refers to the name, else by characters that are usual in such names. */
 export function genderOf(name: string, text: string, people: readonly string[]): 'male' | 'female' | undefined {
   if (new RegExp(`(?:${ADDRESSES})$`).test(name)) return FEMALE.test(name) ? 'female' : MALE.test(name) ? 'male' : undefined;
   const told = linesOf(text)

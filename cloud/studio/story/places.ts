@@ -1,4 +1,4 @@
-// Where and when a story stands, and which things it handles, by the nouns that Chinese stories use for them.
+// Finds places, times of day and things in a story, by the nouns that Chinese stories use for them.
 import { distinct } from './sentences.ts';
 
 const INDOORS =
@@ -36,7 +36,7 @@ export const isIndoors = (place: string): boolean => INDOOR.test(place);
 
 export const daytimeOf = (text: string): string | undefined => DAYTIMES.find(([, signs]) => signs.test(text))?.[0];
 
-/** A short name gives way to the full one where the story has only one such place. */
+/** Drops a short name if exactly one longer name ends with it, because both then mean the same. */
 function fullNames(names: readonly string[]): string[] {
   const all = distinct(names);
   return all.filter(name => all.filter(other => other !== name && other.endsWith(name)).length !== 1);
@@ -44,7 +44,7 @@ function fullNames(names: readonly string[]): string[] {
 
 export const placesOf = (narration: string): string[] => fullNames(narration.match(PLACE) ?? []);
 
-/** 江城码头 holds no 江城码. */
+/** Removes places, so that no part of one is taken for a person's name, such as 江城码 in 江城码头. */
 export const withoutPlaces = (text: string): string => text.replace(PLACE_NOUN, '·');
 
 /** Whether a passage moves the story to a place, and doesn't only look at it. */
@@ -56,9 +56,9 @@ export const goesTo = (passage: string, place: string): boolean =>
 
 export const thingsOf = (text: string): string[] => fullNames(text.match(THING) ?? []);
 
-/** The first of the places that a passage names, also by its bare noun. */
+/** The place that a passage names, under its full name if `places` has one. */
 export function placeIn(passage: string, places: readonly string[]): string | undefined {
-  // Of 江边的渡口 the place is the second noun.
+  // In 江边的渡口 the place is the second noun.
   const found = Array.from(passage.matchAll(PLACE));
   const named = (found.find(({ 0: name, index }) => passage[index + name.length] !== '的') ?? found[0])?.[0];
   return named && (places.find(place => place.endsWith(named)) ?? named);

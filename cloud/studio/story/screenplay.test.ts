@@ -6,7 +6,7 @@ import { adaptNovel } from './screenplay.ts';
 import { spokenLine } from './sentences.ts';
 import { splitIntoShots } from './shots.ts';
 
-/** The cast, whoever speaks in the order of the speeches, and the scenes. */
+/** For each story: the cast, the speaker of each speech, and the scenes. */
 const STORIES = [
   [
     'first-person',
@@ -34,7 +34,7 @@ const STORIES = [
   ],
 ] as const;
 
-test.each(STORIES)('a reader accepts who is in the story "%s", who says what, and where', (name, people, speakers, headings) => {
+test.each(STORIES)('the screenplay of "%s" has the right people, speakers and scenes', (name, people, speakers, headings) => {
   const { script } = adaptNovel(readFileSync(join(import.meta.dirname, 'samples', `${name}.txt`), 'utf8'), 1);
   const lines = script.split('\n');
   const cast = extractAssets({ text: script, kinds: ['character'], keyOnly: false, known: [] }) as {
@@ -46,6 +46,6 @@ test.each(STORIES)('a reader accepts who is in the story "%s", who says what, an
   expect(lines.filter(line => line.startsWith('第'))).toEqual(headings);
   const shots = splitIntoShots({ text: script, context: '', knownPeople: [], style: '' });
   expect(shots.filter(shot => shot.prompt.includes('\n对白：'))).toHaveLength(speakers.split(' ').length);
-  // What only says who speaks is gone, whole.
+  // No words are left over that only said who speaks.
   expect(lines.filter(line => /^△.{0,4}(?:终于|颤声|[冷陪强]|淡淡|[说道问])。$/.test(line))).toEqual([]);
 });

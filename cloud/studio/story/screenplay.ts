@@ -1,5 +1,5 @@
-// A chapter of a novel as a screenplay: a new scene wherever the place changes, narration as action, quotations as the lines
-// of whoever is named beside them.
+// Turns a chapter of a novel into a screenplay: a new scene where the place changes, narration as action, and quotations as the
+// lines of their speakers.
 import { ADAPTATION_LIMITS } from '../../../app/rules/script/adaptation-result.ts';
 import { cut } from '../../../app/rules/text.ts';
 import { type Piece, readDialogue, type Speech } from './dialogue.ts';
@@ -7,7 +7,7 @@ import { mentioned } from './people.ts';
 import { daytimeOf, goesTo, isIndoors, placeIn, placesOf, type Setting, sceneHeading } from './places.ts';
 import { chapterTitle, distinct, linesOf, narrationOf, sentencesOf } from './sentences.ts';
 
-/** Time has passed: a new scene, also at the same place. */
+/** These words say that time has passed. They begin a new scene even at the same place. */
 const LATER =
   /^(?:第[二三]天|[次翌]日|[当这那]天[晚夜]|当晚|[\p{Script=Han}\d]{1,3}(?:天|日|个?月|年|小时|个时辰)(?:之?后|过去))/u;
 
@@ -27,7 +27,7 @@ function paragraphLines(pieces: readonly Piece[], people: readonly string[]): st
       continue;
     }
     const label = `${piece.speaker}${piece.manner && `（${piece.manner}）`}：`;
-    // One speech that only its tag interrupted is one line.
+    // A speech that is interrupted only by words such as "he said" stays one line.
     if (before?.speaker === piece.speaker) lines.push(lines.pop() + piece.words);
     else lines.push(label + piece.words);
     before = piece;
@@ -48,7 +48,7 @@ function scenesOf(paragraphs: readonly string[], { people, pieces }: ReturnType<
     const place = (moves ? named : open?.place) ?? places[0] ?? '故事现场';
     const time = daytimeOf(narration.slice(0, 30)) ?? open?.time ?? opening;
     if (heading) scenes.push({ ...heading, lines: [] });
-    // A place that is named right after a scene began is only looked at.
+    // A place that is named right after a scene began is only looked at, so no new scene begins there.
     else if (!open || (open.lines.length > 1 && (place !== open.place || LATER.test(paragraph))))
       scenes.push({ place, time, indoors: isIndoors(place), lines: [] });
     if (!heading) scenes.at(-1)?.lines.push(...paragraphLines(pieces[index] ?? [], people));
@@ -72,7 +72,7 @@ export function adaptNovel(
   episodeNumber: number,
 ): { title: string; script: string; summary: string; notes: string } {
   const lines = linesOf(text).map(line => line.text);
-  // A short first line without a mark is a title too.
+  // A short first line without punctuation is a title too.
   const isTitle = (line: string, index: number) =>
     chapterTitle(line) !== null || (!index && /^[^，。！？：:△]{1,15}$/.test(line));
   const told = lines.filter((line, index) => !isTitle(line, index));

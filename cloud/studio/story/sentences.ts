@@ -56,7 +56,7 @@ export function spokenLine(line: string): { speaker: string; manner: string; wor
 /** The name in a chapter's or an episode's title line (it may be empty), or null for any other line. */
 export const chapterTitle = (line: string): string | null => CHAPTER_TITLE.exec(line)?.[1]?.replace(/[*】\]]+$/, '') ?? null;
 
-/** What is told, without what is said. */
+/** The narration in a line, without the speeches. */
 export const narrationOf = (line: string): string => (spokenLine(line) ? '' : line.replace(QUOTATION, '，'));
 
 export const clausesOf = (text: string): string[] => text.split(/[，,。！？!?；;：:\s△]+/).filter(Boolean);

@@ -106,7 +106,7 @@ function design(
   const sounds = SOUNDS.filter(([sign]) => sign.test(action)).map(([, sound]) => sound);
   const { setting } = o;
   const shown = [...new Set([...present, ...spoken.map(line => line.speaker)])];
-  // Place and people stand in fields of their own: a batch takes every name there for something to show.
+  // The time has a line of its own, because a batch expects a picture for every word in the lines of place and people.
   const prompt = [
     setting && `场景：${setting.place}`,
     shown.length > 0 && `出场人物：${shown.join('、')}`,

@@ -13,7 +13,7 @@ import type { Wine } from './wine.ts';
 const PLACE = 'C:\\Program Files\\Microsoft\\Edge\\Application';
 
 interface StandInBrowser {
-  /** The workspace, as soon as a window with it stands. */
+  /** The page of the workspace, as soon as it has loaded. */
   workspace(origin: string): Promise<Page>;
   close(): void;
 }

@@ -1,4 +1,4 @@
-/** What a program reaches through the proxy of its user: the simulated cloud under its real addresses, and nothing else. */
+/** The proxy that a program under Wine uses. It reaches the simulated cloud under its real addresses, and nothing else. */
 import { once } from 'node:events';
 import { writeFile } from 'node:fs/promises';
 import { createServer as createHttpServer } from 'node:http';

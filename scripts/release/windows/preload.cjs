@@ -1,11 +1,11 @@
-// Loaded into every Node.js under Wine, for what Wine lacks.
+// Loaded into every Node.js under Wine, to replace what Wine lacks.
 const { syncBuiltinESMExports } = require('node:module');
 const fs = require('node:fs');
 
-// Without it no connection opens.
+// Without this, no connection opens.
 process.binding('tcp_wrap').TCP.prototype.setKeepAlive = () => 0;
 
-// Wine seems to make links and then doesn't know them. So a test that needs one shall fail there, and say why.
+// Wine reports that it has made a link, but the link doesn't work. So let tests that need one fail here, with the reason.
 const noLinks = () => {
   throw new Error('Wine has no symbolic links');
 };

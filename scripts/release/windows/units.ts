@@ -9,12 +9,12 @@ import type { Wine } from './wine.ts';
 const root = join(import.meta.dirname, '../../..');
 const NOT_NEEDED = /^(node_modules|release|\.git|build[^/]*)$/;
 
-/** What fails for no fault of the program, by the test's name or its message. */
+/** Tests that fail because of Wine, not because of the program. They are found by their name or their message. */
 const LACKS: [what: string, sign: RegExp][] = [
   ['has no symbolic links', /Wine has no symbolic links/],
   ['lets two programs open a pipe of one name', /^gives way to an instance that stays/],
 ];
-/** Hundreds of runs on a disk that takes ten times as long. */
+/** The name of a test that runs hundreds of times, on a disk that is ten times slower under Wine. */
 const TOO_SLOW = 'an ordered video lands by itself';
 
 interface Report {
@@ -26,7 +26,10 @@ interface Report {
   }[];
 }
 
-/** The project with the packages for Windows. It lies outside this one, whose tools would take it for a package. */
+/**
+ * Copies the project and installs its packages for Windows. The copy is outside this project, whose tools would take it for a
+ * package.
+ */
 async function copyProject(): Promise<string> {
   const folder = await fetchLocked(join(tmpdir(), 'davedu-windows'), WINDOWS);
   for (const part of ['app', 'cloud', 'scripts', 'tests']) await rm(join(folder, part), { recursive: true, force: true });
@@ -52,7 +55,7 @@ const failuresOf = (report: Report) =>
     return failed.map(({ fullName, failureMessages }) => ({ file, test: fullName, message: failureMessages.join('\n') }));
   });
 
-/** Tells the outcome, and gives whether all that can work under Wine does. */
+/** Prints the result. True if everything passes that can pass under Wine. */
 export async function checkUnits(wine: Wine): Promise<boolean> {
   const project = await copyProject();
   const report = await runTests(wine, project, []);
@@ -60,7 +63,7 @@ export async function checkUnits(wine: Wine): Promise<boolean> {
     LACKS.find(([, sign]) => sign.test(test) || sign.test(message))?.[0];
   const first = failuresOf(report);
   const unexpected = first.filter(failure => !lackOf(failure));
-  // On a machine that was busy with all of them, some take too long.
+  // Run the failed files again: while all tests run at once, some only take too long.
   const again = unexpected.length
     ? failuresOf(await runTests(wine, project, [...new Set(unexpected.map(({ file }) => file))]))
     : [];

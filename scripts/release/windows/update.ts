@@ -21,7 +21,7 @@ import type { Wine } from './wine.ts';
 const root = join(import.meta.dirname, '../../..');
 const FOLDER = 'C:\\应用 程序\\Davedu AI';
 const PROXY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
-/** Holds a file from the moment that another one is there. */
+/** Keeps a file open, from the moment that another one exists. */
 const HOLD = `const { existsSync, openSync } = require('fs');
   const [, file, sign] = process.argv;
   while (!existsSync(sign));
@@ -43,7 +43,7 @@ export async function checkUpdate(wine: Wine): Promise<void> {
 
   const release = (version: string, change?: (code: string) => Promise<void>) =>
     releaseQuickly({ folder: scratch, webRoot, version, key, cloudOrigin, change });
-  // The installer reads its folder from the end of the line, and no quotes may stand around it: so each word is an argument.
+  // The installer takes the rest of the line as its folder, without quotes. So each word of the path is an argument of its own.
   const install = (installer: string, ...args: string[]) =>
     wine.run(wine.toWindows(installer), ['/S', ...args, ...`/D=${FOLDER}`.split(' ')]);
 
@@ -67,7 +67,7 @@ export async function checkUpdate(wine: Wine): Promise<void> {
     for (const link of links) await readFile(link);
     console.log(`✓ ${first.version} installs silently into ${FOLDER}`);
 
-    // An installer that can't replace the executable yet stands before its last step, and is ended there.
+    // Keep the executable open, so that the installer waits before its last step. Then end the installer there.
     const executable = `${FOLDER}\\${NAME}.exe`;
     const secondSetup = join(webRoot, packagePath(second));
     const held = wine.node(['-e', HOLD, executable, `${FOLDER}\\.new\\resources`]);
@@ -116,7 +116,7 @@ export async function checkUpdate(wine: Wine): Promise<void> {
         info = await ask(page, 'info');
       }
       assert.deepEqual([info.status, info.error, info.downloadMethod], ['ready', '', method]);
-      // The program ends instead of answering.
+      // If the restart works, the program ends instead of answering.
       const ended = new Promise<string>(done => page.browser().once('disconnected', () => done('')));
       const refusal = ask(page, 'restart').then(
         ({ error }) => error,
@@ -132,7 +132,7 @@ export async function checkUpdate(wine: Wine): Promise<void> {
     await wine.run('taskkill', ['/f', '/im', `${NAME}.exe`]);
     const works = join(wine.home, 'Desktop/Davedu素材区');
     await mkdir(works, { recursive: true });
-    // It goes on as a copy of itself, so its own end tells nothing.
+    // The uninstaller goes on as a copy of itself, so its own end doesn't say that it has finished.
     wine.start(`${FOLDER}\\Uninstall.exe`, ['/S']);
     const left = () => [installed, ...links].filter(path => existsSync(path));
     for (let attempt = 0; attempt < 120 && left().length; attempt++) await pause(500);

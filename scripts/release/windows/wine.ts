@@ -1,4 +1,4 @@
-/** A Windows of its own for one run: a folder with drive C, and programs that run in it. */
+/** A separate Windows for one run: a folder with drive C, and programs that run in it. */
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { closeSync, openSync } from 'node:fs';
@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fetchPackage } from '../../cache.mjs';
 
-/** Sharp and the test tools ask for a library that Wine has not; all they want of it is random bytes. */
+/** Sharp and the test tools need a library that Wine doesn't have. They only use its random bytes. */
 const RANDOM_LIBRARY = 'LIBRARY bcryptprimitives.dll\nEXPORTS\nProcessPrng = advapi32.SystemFunction036\n';
 
 export interface Wine {
@@ -53,7 +53,7 @@ export async function openWine(): Promise<Wine> {
   await writeFile(join(folder, 'random.def'), RANDOM_LIBRARY);
   const library = join(prefix, 'drive_c/windows/system32/bcryptprimitives.dll');
   execFileSync('ld', ['-m', 'i386pep', '--shared', '-e', '0', '-o', library, join(folder, 'random.def')]);
-  // These are links to the real home.
+  // Some of these folders are links to the real home. Replace them with empty folders.
   const home = join(prefix, 'drive_c/users', (await readdir(join(prefix, 'drive_c/users'))).find(name => name !== 'Public')!);
   for (const name of await readdir(home)) {
     if (!(await lstat(join(home, name))).isSymbolicLink()) continue;

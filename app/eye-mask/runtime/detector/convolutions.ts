@@ -4,7 +4,7 @@ import type { TensorPool } from './tensor-pool.ts';
 
 export type MapDims = [batch: number, channels: number, height: number, width: number];
 
-/** Four output channels at two positions in each sweep over the input channels: every loaded value is used several times. */
+/** Computes four output channels at two positions in each pass over the input, so every loaded value is used several times. */
 function pointwise(x: Float32Array, w: Float32Array, b: Float32Array, out: Float32Array, channels: number, size: number): void {
   const paired = size - (size % 2);
   const inFours = b.length - (b.length % 4);
@@ -54,7 +54,7 @@ function pointwise(x: Float32Array, w: Float32Array, b: Float32Array, out: Float
   }
 }
 
-/** One row of one channel. The window slides along it, so each input value is loaded once for each of its three rows. */
+/** Computes one output row of one channel. The window slides along it, so each value of the three input rows is loaded once. */
 function depthwiseRow(
   x: Float32Array,
   w: Float32Array,
@@ -65,7 +65,7 @@ function depthwiseRow(
   above: number,
   below: number,
 ): void {
-  // Beyond the map's edge the row itself is read, with weights of zero.
+  // Where the map has no row above or below, this row is read instead, with weights of zero.
   const top = row - above * width;
   const bottom = row + below * width;
   const topLeft = w[0]! * above;

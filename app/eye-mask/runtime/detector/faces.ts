@@ -1,4 +1,4 @@
-// From pixels to faces: the network runs at two sizes, since it misses faces that fill the picture at the larger one.
+// Finds the faces in a picture. The network runs at two sizes, because at the larger one it misses faces that fill the picture.
 import type { FaceRow } from '../types.ts';
 import { runYuNetGraph, STRIDES } from './graph.ts';
 import { type DetectorInput, prepareDetectorInput } from './input.ts';
@@ -9,7 +9,7 @@ const MAX_CANDIDATES = 5000;
 const SCORE = 14;
 
 interface DetectionSettings {
-  /** Bound of the long side in the first pass; the second takes half of it. */
+  /** The long side of the picture is reduced to this in the first pass, and to half of it in the second. */
   maxSide?: number;
   scoreThreshold?: number;
   multiScale?: boolean;
@@ -44,7 +44,7 @@ function intersectionOverUnion([xa = 0, ya = 0, wa = 0, ha = 0]: FaceRow, [xb = 
   return (across * down) / (wa * ha + wb * hb - across * down);
 }
 
-/** Of boxes that overlap, the one with the higher score stays. */
+/** Where boxes overlap, only the one with the highest score stays. */
 export function suppressOverlaps(rows: readonly FaceRow[], threshold = 0.35, limit = 100): FaceRow[] {
   const kept: FaceRow[] = [];
   for (const row of rows.toSorted((a, b) => b[SCORE]! - a[SCORE]!).slice(0, MAX_CANDIDATES)) {

@@ -1,4 +1,4 @@
-// Runs the face network: exactly the operators and shapes that this one graph uses.
+// Runs the face network. It supports only the operators and shapes that this network uses.
 import { convolve, type MapDims } from './convolutions.ts';
 import { faceNetwork, loadModelWeights, type Operation, type Tensor } from './network.ts';
 import { TensorPool } from './tensor-pool.ts';
@@ -10,7 +10,7 @@ const pool = new TensorPool();
 
 function relu({ dims, data }: Tensor): Tensor {
   const out = pool.acquire(data.length);
-  // Without a branch: half of the values are negative, in no order that a processor could predict.
+  // This avoids a branch, which would be slow: half of the values are negative, in an order that no processor can predict.
   for (let at = 0; at < data.length; at++) out[at] = (data[at]! + Math.abs(data[at]!)) / 2;
   return { dims, data: out };
 }
@@ -86,13 +86,16 @@ function compute({ op, attrs }: Operation, [input, second, third]: [Tensor, Tens
   }
 }
 
-/** The twelve raw heads for planar blue, green and red values. They are copies and outlive the next run. */
+/**
+ * Returns the network's twelve raw outputs (heads). The input has one plane each for blue, green and red. The outputs are copies,
+ * so the next run doesn't overwrite them.
+ */
 export function runYuNetGraph(data: Float32Array, width: number, height: number): Map<string, Tensor> {
   const isSide = (side: number) => side >= 32 && side % 32 === 0;
   if (!isSide(width) || !isSide(height) || data.length !== 3 * width * height) throw new Error('Invalid YuNet input tensor');
   const { ops } = faceNetwork();
   const values = new Map(loadModelWeights()).set('input', { dims: [1, 3, height, width], data });
-  // The heads count as consumers, so that they survive to the end.
+  // Count each head as used once more, so that it isn't released before the end.
   const consumers = new Map<string, number>();
   for (const name of [...ops.flatMap(({ inputs }) => inputs), ...HEADS]) consumers.set(name, (consumers.get(name) ?? 0) + 1);
   try {

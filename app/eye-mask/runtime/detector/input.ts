@@ -1,10 +1,10 @@
 export interface DetectorInput {
-  /** Blue, green and red planes with values from 0 to 255. The next call writes over it. */
+  /** Blue, green and red planes with values from 0 to 255. The next call overwrites them. */
   data: Float32Array;
   /** The resized size, padded with zeros to multiples of 32. */
   width: number;
   height: number;
-  /** From the detector's coordinates to the picture's. */
+  /** Factors from the detector's coordinates to the picture's. */
   xScale: number;
   yScale: number;
   resizedWidth: number;
@@ -13,7 +13,7 @@ export interface DetectorInput {
 
 let buffer = new Float32Array(0);
 
-/** Reduces a picture to `maxSide`, never enlarging it, and lays it over white. */
+/** Reduces a picture to `maxSide` (never enlarges it) and puts it on a white background. */
 export function prepareDetectorInput(
   rgba: Uint8Array,
   sourceWidth: number,

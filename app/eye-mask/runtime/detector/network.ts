@@ -25,7 +25,7 @@ interface FaceNetwork {
   blob: string;
 }
 
-/** Put in by the build; null where the model file wasn't to be had. */
+/** Inserted by the build. Null if the build couldn't get the model file. */
 declare const FACE_NETWORK: FaceNetwork | null;
 
 export function faceNetwork(): FaceNetwork {

@@ -1,6 +1,6 @@
 const BUDGET_BYTES = 20 * 1024 * 1024;
 
-/** Lends float buffers to the operators, so that a run keeps only a few feature maps alive. What it lends isn't cleared. */
+/** Lends float buffers to the operators, so that a run needs little memory. Lent buffers may contain old values. */
 export class TensorPool {
   private readonly owned = new Set<ArrayBufferLike>();
   private free: ArrayBufferLike[] = [];
@@ -23,7 +23,7 @@ export class TensorPool {
     return made;
   }
 
-  /** Takes a buffer back unless it is not the pool's, or a value that is still alive shares it. */
+  /** Takes a buffer back if it belongs to the pool and no value in use shares it. */
   release({ buffer }: Float32Array, alive: Iterable<{ data: Float32Array }>): void {
     if (!this.owned.has(buffer) || this.free.includes(buffer)) return;
     for (const { data } of alive) if (data.buffer === buffer) return;

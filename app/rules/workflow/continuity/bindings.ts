@@ -1,4 +1,4 @@
-// Brings a shot's bindings in line with its text: who isn't seen loses their pictures, and who speaks gets their voice.
+// Fits a shot's bindings to its text: characters who aren't seen lose their pictures, and those who speak get their voice.
 // No screen uses this module.
 import { setOwn } from '../../records.ts';
 import { bindingCandidates, type Presence, type PresenceState, shotPresence } from './presence.ts';
@@ -23,12 +23,12 @@ export interface ShotBindingPlan {
   shot: ContinuityShot;
   speakers: PresenceState[];
   warnings: { key: string; name: string; issue: string; ambiguous: boolean }[];
-  /** The absent ones that had left a trace in the shot. */
+  /** Absent characters, scenes and props that the shot still used or declared. */
   removed: PresenceState[];
 }
 
 function chooseVoices(shot: ContinuityShot, { states, body }: Presence, voices: readonly CharacterVoice[]) {
-  // Automatic choices are made anew each time.
+  // Leave out the automatic choices, because they are made again each time.
   const selected = keptSelections(shot.characterVoices, (key, id) => {
     const state = states.get(key);
     const isGone = body && state && !state.visible && !state.speaking;
@@ -62,7 +62,7 @@ export function reconcileShotBindings(
   const source = sourceText(shot);
   const normalised = identityName(source);
   const analysed = new Set(shot.analysis?.assets?.map(keyOf));
-  // What the analysis found and the text never names is taken to be there: the text says nothing against it.
+  // If the analysis found something that the text never names, assume that it is present: the text doesn't say otherwise.
   const isImplied = (state: PresenceState) =>
     analysed.has(state.key) && !identityNames(state).some(name => normalised.includes(name));
   const absent = presence.body ? states.filter(state => !state.visible && !isImplied(state)) : [];
@@ -82,7 +82,7 @@ export function reconcileShotBindings(
   const projectVoices = (data.characterVoices ?? []).filter(voice => voice.projectId === projectId);
   const { warnings, ...voices } = chooseVoices(shot, presence, projectVoices);
 
-  // Cleaning also evens out separators. That alone is no reason to rewrite the prompt, nor anybody's trace.
+  // Cleaning also makes separators uniform. Compare with a text where only that was done, so that it doesn't count as a change.
   const evenedOut = cleanBindingDeclarations(source, []);
   const cleaned = cleanBindingDeclarations(source, absent.flatMap(identityNames));
   const leftTrace = ({ key, name }: PresenceState) =>

@@ -64,7 +64,7 @@ test.each([
   ['林晚想起了周衡，客栈不入画', '林晚', ''],
   ['林晚母亲站在门口', '林晚母亲', ''],
   ['主体：林晚\n周衡\n镜头1 客栈', '客栈', ''],
-])('in %j are seen: %j, and speak: %j', (prompt, visible, speaking) => {
+])('in %j, these are seen: %j, and these speak: %j', (prompt, visible, speaking) => {
   const states = [
     ...shotPresence({ id: 's', prompt }, [lin, zhou, inn, { kind: 'character', name: '林晚母亲' }]).states.values(),
   ];
@@ -72,25 +72,25 @@ test.each([
   expect([names('visible'), names('speaking')]).toEqual([visible, speaking]);
 });
 
-test.each(['没有林晚，', '“', '林晚没有出现'])('a line of 40,000 characters of %j is read at once', part => {
+test.each(['没有林晚，', '“', '林晚没有出现'])('reads a line of 40,000 characters of %j quickly', part => {
   const began = performance.now();
   shotPresence({ id: 's', prompt: part.repeat(40_000 / part.length) }, [lin]);
-  // It takes some 30 ms, and took seconds while its time grew with the square of the length.
+  // It takes about 30 ms. It would take seconds if the time grew with the square of the length.
   expect(performance.now() - began).toBeLessThan(1000);
 });
 
-test('a speaker is a new candidate unless it is a heading or somebody known', () => {
+test('a speaker is a new candidate, unless it is a heading or a known character', () => {
   const prompt = '林晚说道：好\n场景3：夜\n掌柜（笑）：请';
   expect(bindingCandidates({ id: 's', prompt }, {}, [lin], 'p').map(({ name }) => name)).toEqual(['林晚', '掌柜']);
 });
 
-test('cleaning touches declarations only', () => {
+test('cleaning changes only declarations', () => {
   expect(cleanBindingDeclarations('主体：林晚、周衡、客栈\r\n周衡=@图2\r\n@周衡 @林晚\n周衡、林晚', ['周衡'])).toBe(
     '主体：林晚，客栈\r\n\r\n@林晚\n周衡、林晚',
   );
 });
 
-test('who is only talked about loses every binding, and who speaks gets their one voice', () => {
+test('a character who is only mentioned loses every binding, and one who speaks gets their only voice', () => {
   const prompt = '主体：林晚、周衡\n\n林晚：“周衡走了。”';
   const shot: ContinuityShot = {
     id: 's',
@@ -110,7 +110,7 @@ test('who is only talked about loses every binding, and who speaks gets their on
   expect(shot.characterVoices).toEqual({ 'character:林晚': 'l' });
 });
 
-test('looks, areas, frames, versions and effects replace the plain pictures; what is broken is listed', () => {
+test('looks, areas, frames, versions and effects replace the plain pictures, and broken ones are listed', () => {
   const look = validateCharacterLook({ id: 'k', characterName: '林晚', name: '红', referenceId: 'red' }, [], library, 'p');
   const area = validateSceneArea({ id: 'a', sceneName: '客栈', name: '堂', referenceId: 'hall' }, [], library, 'p');
   const resolved = [lin, inn].map(chosen => ({ kind: chosen.kind, name: chosen.name, key: keyOf(chosen), chosen, issue: '' }));

@@ -1,4 +1,4 @@
-// The checks of a user's edit of a main asset, a look or a scene area. Each gives the record back complete; the caller stores it.
+// Checks a user's edit of a main asset, a look or a scene area. Each function returns the complete record; the caller stores it.
 // No screen uses this module.
 import { isAssetKind } from '../../asset-kinds.ts';
 import { Failure } from '../../failure.ts';
@@ -24,7 +24,7 @@ export interface IdentityEdit {
   id?: string;
   kind: string;
   name: string;
-  /** As typed: one text. */
+  /** One text, as the user typed it. */
   aliases?: string;
   versions?: { id?: string; name: string; referenceId: string }[];
 }
@@ -95,7 +95,7 @@ export function versionBinding(group: AssetIdentity, versionId: string): AssetVe
   };
 }
 
-/** The version replaces whatever else showed this asset in the shot. */
+/** The version replaces everything else that shows this asset in the shot. */
 export function applyVersionToShot(shot: ContinuityShot, group: AssetIdentity, versionId: string): void {
   const binding = versionBinding(group, versionId);
   shot.assetVersions ??= {};

@@ -1,4 +1,4 @@
-// References proposed from the names in a shot's text. Where several pictures would fit, the user is asked: nothing is guessed.
+// Proposes references from the names in a shot's text. If several pictures fit, the user is asked: nothing is guessed.
 // No screen uses this module.
 import { own } from '../../records.ts';
 import { matchReferenceCandidates } from '../../reference-matching.ts';
@@ -20,7 +20,7 @@ import {
 
 interface NamedReferences {
   refs: string[];
-  /** What the user has to choose. */
+  /** Names for which the user has to choose a picture. */
   ambiguous: string[];
 }
 
@@ -33,7 +33,7 @@ interface AutomaticReferences {
 const readablePictures = (library: readonly Picture[], projectId: string) =>
   projectPictures(library, projectId).filter(picture => picture.dataUrl);
 
-/** Both are normalised already. A name of one character counts only by itself, a Latin name only as a whole word. */
+/** Both texts must be normalised. A name of one character counts only by itself, a Latin name only as a whole word. */
 export function mentions(text: string, name: string): boolean {
   if (name.length < 2) return new RegExp(`(?:^|[\\s@，,、:：])${literal(name)}(?:$|[\\s，,、:：。])`).test(text);
   if (/^[a-z0-9 _-]+$/.test(name)) return new RegExp(`(?<![a-z0-9])${name}(?![a-z0-9])`, 'i').test(text);

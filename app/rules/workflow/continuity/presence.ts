@@ -1,4 +1,4 @@
-// Who is on screen in a shot and who speaks, from its text alone. A name that somebody only talks about is neither.
+// Finds out from a shot's text who is on screen and who speaks. A character who is only mentioned is neither.
 // No screen uses this module.
 import { literal } from '../../references.ts';
 import {
@@ -48,12 +48,12 @@ const MENTION_BEFORE = /(?:提到|提及|谈起|谈到|说起|说到|聊起|想�
 const NEGATION_BEFORE = /(?:没有|并未|不会|不要|不得|禁止|不再|不|未)(?:出现|出场|生成|显示|展示|拍摄|插入)?$/;
 const NEGATION_AFTER = /^\s*(?:并未|没有|未|不|不会)(?:出场|出现|入画|在场|在画面)/;
 
-/** More than the longest of the words before a name. */
+/** Longer than any word that is searched for before a name. */
 const WORDS_BEFORE = 20;
 
 const spaces = (count: number) => ' '.repeat(count);
 
-/** A quote that nobody closes is an ordinary character. Each kind's end is looked for in vain only once. */
+/** A quotation mark that is never closed is an ordinary character. To stay fast, each kind is searched in vain only once. */
 function replaceQuoted(text: string, replace: (span: string) => string): string {
   const unclosed = new Set<string>();
   let result = '';
@@ -113,7 +113,7 @@ export function bindingCandidates(
   return candidates.filter(one => !candidates.some(other => isAliasOf(one, other)));
 }
 
-/** The lines that tell the scene, normalised, each with the label of its section. */
+/** The lines that describe the scene, normalised, each with the label of its section. */
 function* bodyLines(source: string): Generator<{ section: string; text: string }> {
   let section = '';
   let skipping = false;
@@ -132,7 +132,7 @@ function* bodyLines(source: string): Generator<{ section: string; text: string }
 const speakerTag = (name: string) =>
   new RegExp(`(?:^|[\\s，,。；;：:、】\\]])${literal(name)}(?:\\s*[（(]([^）)]*)[）)])?\\s*(?:${SPEECH_VERB}[:：]?|[:：])\\s*`);
 
-/** Marks the line's speakers, and gives what is left of the line once speech is blanked out; positions are kept. */
+/** Marks the line's speakers. Returns the line with spaces in place of speech, so that positions stay the same. */
 function readSpeakers(states: readonly PresenceState[], section: string, text: string): string {
   const speech = replaceQuoted(text, span => span.charAt(0) + spaces(span.length - 2) + span.slice(-1));
   let visual = replaceQuoted(text, span => spaces(span.length));
@@ -145,7 +145,7 @@ function readSpeakers(states: readonly PresenceState[], section: string, text: s
       state.speaking = true;
       state.visible ||= !OFF_SCREEN.test([section, tag[1] ?? '', text.slice(0, start)].join(' '));
       visual = visual.slice(0, start) + spaces(end - start) + visual.slice(end);
-      // Speech without quotation marks runs to the end of the line.
+      // Speech without quotation marks continues to the end of the line.
       if (!OPENING_QUOTE.test(text.slice(end))) visualEnd = Math.min(visualEnd, start);
       if (DIALOGUE_SECTION.test(section)) visualEnd = 0;
     }
@@ -167,7 +167,7 @@ function isShown(visual: string, name: string, otherNames: readonly string[]): b
     const isOnlyNamed =
       [NEGATION_BEFORE, MENTION_BEFORE].some(words => words.test(wordsBefore)) ||
       NEGATION_AFTER.test(visual.slice(at + name.length));
-    // Asked last: it reads the whole clause, and its "no" ends the search.
+    // Tested last, because it may read the whole clause. If it finds nothing there, the search is over.
     if (!isOnlyNamed && !OFF_SCREEN.test(clause)) return true;
   }
   return false;

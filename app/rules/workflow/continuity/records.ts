@@ -5,7 +5,6 @@ import { ASSET_KINDS, type AssetKind } from '../../asset-kinds.ts';
 import { nameKey } from '../../references.ts';
 import type { CharacterAudioRef, FrameRole } from '../video-run.ts';
 
-/** Anything that is known by a kind and a name. */
 export interface NamedAsset {
   kind: string;
   name: string;
@@ -126,7 +125,7 @@ export const isSameAsset = (known: NamedAsset, asset: NamedAsset): boolean =>
 
 export const isCharacterOrScene = ({ kind }: NamedAsset): boolean => kind === 'character' || kind === 'scene';
 
-/** An empty prompt counts: only an absent one gives way. */
+/** An empty prompt counts. Only without a prompt is the next text used. */
 export const sourceText = (shot: ContinuityShot): string => shot.prompt ?? shot.analysis?.prompt ?? shot.text ?? '';
 
 /** The project's pictures that may show a thing of this kind; without a kind, all that may be a reference. */
@@ -142,6 +141,5 @@ export const findPicture = (
   kind?: string,
 ): Picture | undefined => projectPictures(library, projectId, kind).find(picture => picture.id === id);
 
-/** The selections whose key passes. */
 export const keptSelections = (selections: Selections | undefined, keeps: (key: string, id: string) => boolean): Selections =>
   Object.fromEntries(Object.entries(selections ?? {}).filter(([key, id]) => keeps(key, id)));

@@ -1,5 +1,5 @@
-// A shot's choices become the references of its video request. A choice that no longer holds is listed as a problem; it
-// never falls back to another picture.
+// Turns a shot's choices into the references of its video request. An invalid choice is listed as a problem, and never replaced
+// by another picture.
 // No screen uses this module.
 import { reconcileShotBindings, type ShotBindingPlan } from './bindings.ts';
 import {
@@ -152,7 +152,7 @@ function resolveVoices(
   for (const { key, name, issue, ambiguous } of warnings) if (ambiguous) links.missing.push({ key, name, issue });
 }
 
-/** An entry that stands only for a look whose character has left the shot. */
+/** Whether the entry is only there for a look whose character has left the shot. */
 const isOrphan = (shot: ContinuityShot, { key }: LinkedAsset) => !shot.analysis?.assets?.some(asset => keyOf(asset) === key);
 
 function resolveFrames(shot: ContinuityShot, links: ShotLinks, library: Library, projectId: string): void {

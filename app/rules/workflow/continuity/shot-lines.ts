@@ -14,7 +14,7 @@ const SECTION = /^\s*[【[]([^】\]]+)[】\]]\s*/;
 export const IGNORED_SECTION = /负向|禁止|音色|风格|自检/;
 export const SEGMENT_HEADING = /^\s*(?:分段|片段|第\s*[\d一二三四五六七八九十百]+章)\s*[（(\d一二三四五六七八九十]/;
 export const SHOT_HEADING = /^\s*(?:镜头\s*\d|\d+\s*[-/]|(?:场景|内景|外景)\s*[:：])/;
-/** What follows a name that speaks, as part of a pattern: "低声说道". */
+/** The words between a speaker's name and the speech, such as "低声说道". Used as a part of patterns. */
 export const SPEECH_VERB = '(?:转身|抬头|低头|笑着|哭着|轻声|低声|大声|缓缓)*(?:说道|问道|答道|喊道|说|问|答|喊)';
 
 export const linesOf = (text: string): string[] => text.split(/\r?\n/);

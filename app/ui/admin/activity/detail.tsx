@@ -21,7 +21,7 @@ import {
 
 const READ_LIMIT_MS = 60_000;
 const SHOWN_FILE_BYTES = 1024 * 1024;
-/** Such a prompt stands for a shared Skill and holds none of its text. */
+/** A prompt that only refers to a shared Skill: it holds none of the Skill's text. */
 const SITE_SKILL = /^【本站Skill(?:预览)?:[\w-]{1,100}:[1-9]\d*】$/;
 
 const asText = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value, null, 2));
@@ -161,7 +161,7 @@ function contentOf(detail: CreativeActivityDetail, actions: Actions): { blocks: 
 
 export function openActivityDetail(admin: AdminConsole, view: string, record: CreativeActivityRecord): OpenDialog {
   const closed = new AbortController();
-  /** Files that were opened and downloads that failed, at the end of the record. */
+  /** Opened files and messages about failed downloads, shown below the record. */
   const appended: ComponentChildren[] = [];
   let shown: ReturnType<typeof contentOf> | undefined;
   let status: Message = { text: '正在读取完整内容…' };

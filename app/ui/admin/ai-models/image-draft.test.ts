@@ -15,12 +15,12 @@ const SAVED = {
   resolutionSettings: { '1k': tier(false, 0), '2k': tier(true, 0.3) },
 };
 
-test('saved untouched, the tiers stay as they are, and the first enabled one is the main tier', () => {
+test('saving without edits keeps the tiers, and the first enabled tier is the main one', () => {
   expect(imageBody(imageDraftOf(SAVED), SAVED)).toMatchObject({ apiKey: '', price: 0.3 });
   expect(imageBody(imageDraftOf(SAVED), SAVED).resolutionSettings).toEqual(SAVED.resolutionSettings);
 });
 
-test('the stored key follows neither another address nor another kind of service', () => {
+test('a new address needs the key again, and a switch to Cloudflare clears the stored key', () => {
   const draft = imageDraftOf(SAVED);
   expect(() => imageBody({ ...draft, endpoint: 'https://two.example/v1' }, SAVED)).toThrow('请重新填写 API Key');
   expect(imageBody({ ...draft, provider: 'cloudflare', apiKey: 'typed' }, SAVED)).toMatchObject({
@@ -29,7 +29,7 @@ test('the stored key follows neither another address nor another kind of service
   });
 });
 
-test('an older cloud shows its one tier and is never written to', () => {
+test('settings of an older cloud are shown with their only tier, but cannot be saved', () => {
   const old = { price: 0.1, sizes: { '1:1': '1024x1024' } };
   const shown = imageDraftOf(old).tiers.map(({ enabled, sizes }) => [enabled, sizes.filter(size => size.chosen).length]);
   expect(shown).toEqual([

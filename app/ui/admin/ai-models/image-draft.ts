@@ -1,4 +1,4 @@
-// The image service's settings as the texts of their form, and the request that saves them.
+// Turns the image service's settings into the texts of a form, and these into the request that saves them.
 import { Failure } from '../../../rules/failure.ts';
 import { KEY_NEEDED_AGAIN } from '../../../rules/video-models.ts';
 
@@ -58,7 +58,7 @@ const TIER_PRESETS: Record<TierKey, Sizes> = {
   '4k': { ...WIDE_4K, '1:1': '4096x4096', '3:2': '4096x2730', '2:3': '2730x4096', '4:3': '4096x3072', '3:4': '3072x4096' },
 };
 
-/** An older cloud knows one tier only. */
+/** An older cloud sends no `resolutions`, only the price and sizes of its one tier. */
 export const enabledTiersOf = ({ resolutions, price, sizes }: ImageGenerationSettings) =>
   resolutions ?? { '1k': { price, sizes } };
 
@@ -107,7 +107,7 @@ function collectTier({ enabled, price, model, sizes }: TierDraft) {
 const selectedResolutions = (rows: readonly TierDraft[]) =>
   Object.fromEntries(rows.filter(row => row.enabled || row.price).map(row => [row.key, collectTier(row)]));
 
-/** Fails with the text for the operator when the draft can't be sent. */
+/** Throws a message for the operator if the draft can't be sent. */
 export function imageBody({ tiers: rows, ...draft }: ImageDraft, saved: ImageGenerationSettings) {
   if (!saved.resolutionPricingSupported)
     throw new Failure('当前云端尚未支持分档定价，请发布服务端更新后重新加载，避免价格设置丢失。');

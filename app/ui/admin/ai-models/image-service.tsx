@@ -1,4 +1,4 @@
-// The one image service: where it is, what a picture costs in each tier, and its self-test.
+// The settings of the image service, with a price for each tier, and its self-test.
 import type { VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
@@ -74,7 +74,7 @@ export function createImageService(admin: AdminConsole) {
   let test: { line: Message; preview?: string } = { line: { text: '保存完整配置后可测试。' } };
   const testChoice = { resolution: '' };
 
-  /** The page as the form's controls see it: whatever they change is an edit. */
+  /** Given to the form's controls instead of `admin`, so that each change also marks the settings as edited. */
   const editing = {
     redraw() {
       dirty = true;
@@ -230,7 +230,7 @@ export function createImageService(admin: AdminConsole) {
     );
   }
 
-  /** What was typed stays with the settings that it changes, so that another operator's change is noticed. */
+  /** Unsaved edits keep the settings they began with: their revision shows the cloud if another operator has saved since. */
   function forget(): void {
     draft.apiKey = '';
     status = null;

@@ -30,7 +30,7 @@ interface EditorOptions {
   row?: InferenceModelSetting;
   discoveryReady: boolean;
   saved(all: InferenceModelSetting[]): void;
-  /** The dialog was closed after a save without an answer, which may have arrived. */
+  /** Called when the dialog closes after a save that got no reply: the cloud may have stored it. */
   unsettled(): void;
 }
 
@@ -42,7 +42,7 @@ const DISCOVERY_LIMIT_MS = 45_000;
 const NO_DISCOVERY = '后台服务尚未支持读取模型列表，请同步新版后端。';
 const PRICE = { type: 'number', min: 0, max: 100_000, step: 0.000001, required: true } as const;
 
-/** The address that the cloud would call; empty for a text that is no address. */
+/** The address that the cloud would call, or '' if the text isn't a URL. */
 function completionsAddress(text: string): string {
   const url = URL.parse(text.trim());
   if (!url) return '';
@@ -145,7 +145,10 @@ export function openInferenceEditor(admin: AdminConsole, { discoveryReady, saved
     if (!toButton && canRead() && !discovered.length) void discover();
   }
 
-  /** When the cloud has what was sent without an answer, the row goes on from there. Another's change stays a conflict. */
+  /**
+   * After a save without a reply: if the cloud did store it, continue from the stored revision. If the cloud has other values,
+   * keep the old revision, so that another operator's change is reported as a conflict.
+   */
   async function followSave(sent: Sent): Promise<void> {
     const { settings = [] } = await request<{ settings?: InferenceModelSetting[] }>(INFERENCE_PATH);
     const stored = settings.find(({ id }) => id === row.id);

@@ -56,7 +56,7 @@ export function createInferenceList(admin: AdminConsole) {
   }
 
   function saved(all: InferenceModelSetting[]): void {
-    // A reading that began before the save would bring the old list back.
+    // Ignore a read that began before the save: it would bring the old list back.
     readings.end();
     reading = false;
     rows = all;

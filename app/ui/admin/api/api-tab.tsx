@@ -41,7 +41,7 @@ export function createApiTab(admin: AdminConsole): ConsoleTab {
   }
 
   function View(): VNode {
-    // Typing in a form redraws the tab, but not the hundreds of rows below it.
+    // Typing in a form redraws the tab. Without this memo, each key press would also redraw hundreds of rows.
     const groups = useMemo(
       () => (
         <ProviderGroups

@@ -1,4 +1,4 @@
-// A call configuration as the texts of a form, and back. The provider form and the model form share it.
+// Converts a call configuration to the texts of a form and back, for the provider form and the model form.
 import type { ModelCallConfig, RequestConfig } from '../../../rules/video-models.ts';
 import { jsonText, parseFormJson } from '../forms/json.ts';
 
@@ -23,7 +23,7 @@ export interface CallDraft extends Record<PathField | JsonField, string>, Protoc
   request_mode: string;
   create_method: string;
   query_method: string;
-  /** A protocol control that still shows this leaves its member to the text of `request_config`. */
+  /** The texts that the protocol controls had at first. A control that wasn't changed doesn't override `request_config`. */
   filled: ProtocolTexts;
 }
 

@@ -8,11 +8,11 @@ const REQUEST_MODES = [
   ['multipart', 'Multipart'],
 ] as const;
 
-/** How one of the two forms words the fields. */
+/** Labels and placeholders of the fields, which differ between the provider form and the model form. */
 export interface CallWording {
-  /** Before the name of each field, as its id. */
+  /** Put before a field's name to make its id. */
   prefix: string;
-  /** Absent where the upstream model stands among the form's basic fields. */
+  /** Left out if the form already has the upstream model among its basic fields. */
   upstreamModel?: string;
   requestMode: string;
   paths: readonly [name: PathField, label: string, placeholder: string][];

@@ -1,4 +1,4 @@
-// What the parts of the API tab read from the console's providers and models, and write back into them.
+// Shared by the parts of the API tab: request paths and helpers for the console's providers and models.
 import type { BillingMode } from '../../../rules/prices.ts';
 import type { ModelCallConfig, UpstreamProvider, VideoModelCatalogEntry } from '../../../rules/video-models.ts';
 import type { AdminConsole } from '../frame/console.ts';
@@ -8,7 +8,7 @@ export const modelPath = (id: string, rest = ''): string => `/api/admin/models/$
 
 export const MODEL_CHANGED = '模型已变化，请刷新';
 
-/** How the console speaks of each way to sell a model. */
+/** Names and explanations of the billing modes. */
 export const BILLING: Record<BillingMode, { name: string; short: string; hint: string }> = {
   per_task: { name: '按次计费', short: '按条', hint: '每个视频按所选分辨率的单价收费，与秒数无关。' },
   per_second: {
@@ -24,7 +24,7 @@ export const isBoundTo = (model: VideoModelCatalogEntry, provider: { id: number 
 export const defaultsOf = (provider: UpstreamProvider | undefined): ModelCallConfig =>
   provider?.providerOptions?.default_model_config ?? {};
 
-/** Puts a provider as the cloud now has it into the console's list. */
+/** Puts a provider from the cloud's reply into the console's list, in place of its old record if there is one. */
 export function takeProvider(admin: AdminConsole, provider: UpstreamProvider): void {
   const apis = admin.data.apis ?? [];
   const at = apis.findIndex(other => Number(other.id) === Number(provider.id));

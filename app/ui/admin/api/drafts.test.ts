@@ -68,7 +68,7 @@ describe('the model form', () => {
     { request_config: { upstream_model: 'usual' } },
     { request_config: { video_upscale: { enabled: false, field: 'hd', on: '1080p', off: false } } },
     DEFAULTS,
-  ])('saved untouched, changes nothing: %j', callConfig => {
+  ])('saving without edits changes nothing: %j', callConfig => {
     expect(modelBody(modelDraftOf({ ...MODEL, callConfig }, providers), context)).toEqual({ ...MODEL, callConfig });
   });
 
@@ -85,7 +85,7 @@ describe('the model form', () => {
   });
 
   const dearer = { ...MODEL, resolutions: [{ ...MODEL.resolutions[0]!, price: 0.9 }] };
-  test('never undoes a price that another operator has set, and knows its own save when the reply was lost', () => {
+  test('keeps a price that another operator has set, and recognises its own save after a lost reply', () => {
     const draft = modelDraftOf(MODEL, providers);
     meetCatalog(draft, [{ ...MODEL, name: '改名', durations: [5] }]);
     draft.name = '新名';
@@ -128,7 +128,7 @@ describe('the model form', () => {
 describe('the provider form', () => {
   const edited = (change: Partial<ProviderDraft>) => providerBody({ ...providerDraftOf(providers[0]), ...change });
 
-  test('keeps the default call, untouched or blanked', () => {
+  test('keeps the default call configuration, even if its fields were emptied', () => {
     expect(edited({}).providerOptions.default_model_config).toEqual(DEFAULTS);
     expect(edited({ call: providerDraftOf().call }).providerOptions.default_model_config).toEqual(DEFAULTS);
   });
@@ -142,7 +142,7 @@ describe('the provider form', () => {
     [{ base_url: WANZHOU_BASE_URL, wanzhouActivation: 'ab...' }, '晚舟卡密'],
   ])('refuses %j', (change, text) => expect(() => edited(change)).toThrow(text));
 
-  test('needs no key within the origin or without authentication, and adds an activation code to the fixed values', () => {
+  test('needs no new key for the same origin or without authentication, and adds an activation code to the fixed values', () => {
     expect(edited({ base_url: 'https://one.example/v2' }).apiKey).toBe('');
     expect(edited({ base_url: 'https://two.example', auth_type: 'none' }).apiKey).toBe('');
     const { providerOptions } = edited({ base_url: WANZHOU_BASE_URL, api_key: 'new', wanzhouActivation: ' card ' });
@@ -154,7 +154,7 @@ describe('discovery', () => {
   const models = [MODEL, { id: 'taken', apiConfigId: '2' }, { id: 'provider-1-taken', apiConfigId: '2' }];
   const shelf = { provider: provider(1, DEFAULTS), models };
 
-  test('finds what is sold already, and a free id for what is not', () => {
+  test('finds a model that is already sold, and a free id for a new one', () => {
     expect(resolveDiscoveredModel({ id: 'usual', channel: 'a' }, shelf).existing).toBe(MODEL);
     expect(resolveDiscoveredModel({ id: 'usual', channel: 'b' }, shelf).existing).toBeUndefined();
     const { candidate } = resolveDiscoveredModel({ id: 'taken' }, shelf);
@@ -176,10 +176,10 @@ describe('discovery', () => {
     [[4, 5, 6], '4–6 秒 · 最多 0 图'],
     [['5', '6'], '5/6 秒 · 最多 0 图'],
     [[], '最多 0 图'],
-  ])('tells the durations %j', (durations, text) => expect(factsOf({ id: 'a', durations, max_images: 0 })).toBe(text));
+  ])('shows the durations %j', (durations, text) => expect(factsOf({ id: 'a', durations, max_images: 0 })).toBe(text));
 });
 
-test('a watermark region is small and off the edges', () => {
+test('a watermark region must be small and must not touch the edges', () => {
   const frame = { width: 1280, height: 544 };
   const regions = new Regions();
   for (const refused of [

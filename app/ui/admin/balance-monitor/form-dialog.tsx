@@ -21,7 +21,7 @@ export function openFormDialog(
   let busy = false;
   let message: Message | null = null;
 
-  /** A text that `work` gives is shown as its success. */
+  /** If `work` returns a text, it is shown as a success message. */
   async function run(work: () => Promise<unknown>): Promise<void> {
     if (busy) return;
     busy = true;

@@ -87,7 +87,7 @@ export class BalanceMonitor {
     return this.snapshot?.monitors ?? [];
   }
 
-  /** Of one platform, or of all. */
+  /** Checks the balance at one platform, or at all. */
   async check({ id, quiet = false }: { id?: string; quiet?: boolean } = {}): Promise<void> {
     if (this.checking || this.reading) return;
     const recovers = this.checkFailed;
@@ -108,7 +108,7 @@ export class BalanceMonitor {
     this.redraw();
   }
 
-  /** What the timer does while the page is looked at. */
+  /** Called by the timer while the page is in view. */
   async pass(): Promise<void> {
     if (this.working || Date.now() - this.attemptedAt < CHECK_EVERY_MS) return;
     const watched = this.snapshot?.monitors.some(entry => entry.enabled && entry.configured);
@@ -119,7 +119,7 @@ export class BalanceMonitor {
     this.tell({ text: messageOf(error), kind: 'fail' });
   }
 
-  /** Waits for a reading that is under way and then reads anew: that one may have begun before a save. */
+  /** Reads again even if a read is already running: that one may have begun before a save. */
   private async read(): Promise<void> {
     const { signal } = this;
     while (this.reading) await this.reading.catch(() => undefined);

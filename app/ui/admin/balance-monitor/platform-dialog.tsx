@@ -18,9 +18,9 @@ const AUTH_TYPES = [
   ['sd2', 'X-SD2-Key（无前缀）'],
 ] as const;
 const KONTONY = { path: '/api/v1/account', authType: 'sd2', unit: '积分', divisor: '1', allowHttp: false };
-/** What an inspection's result depends on. */
+/** A change of one of these fields discards the balance fields that an inspection has found. */
 const QUERY_FIELDS = ['adapter', 'origin', 'path', 'authType', 'credential', 'allowHttp', 'clearCredential'];
-/** The cloud keeps no more of an address. */
+/** The cloud stores only the origin of an address. */
 const originOf = (address: string) => URL.parse(address.trim())?.origin ?? address;
 const AMOUNT = { type: 'number', max: 1e12, step: 'any', required: true } as const;
 
@@ -56,7 +56,7 @@ export function openPlatformDialog(monitor: BalanceMonitor, entry?: BalanceMonit
     if (form.adapter === 'kontony') Object.assign(form, KONTONY, { name: form.name || 'Kontony', origin });
   }
 
-  /** The cloud would send the stored credential to whatever address this names. */
+  /** Asks for the credential again if the address has a new origin: the cloud would send the stored one there. */
   function bodyOf() {
     const usesStored = entry?.configured && !form.credential.trim() && !form.clearCredential;
     if (usesStored && changesOrigin(entry.origin, form.origin)) throw new Failure(CREDENTIAL_NEEDED_AGAIN);
@@ -198,7 +198,7 @@ export function openPlatformDialog(monitor: BalanceMonitor, entry?: BalanceMonit
     fields,
     buttons,
     submit,
-    // What became of a new platform without an answer shows on the page.
+    // If adding a platform got no reply, the list shows whether it was added.
     onClose: () => creation.open && void monitor.refresh(),
   });
 }

@@ -1,4 +1,4 @@
-// What the cloud tells of the upstream platforms whose balances it watches.
+// The cloud's records of the upstream platforms whose balances it watches.
 
 export const ADAPTERS = {
   newapi: {
@@ -54,7 +54,7 @@ export interface BalanceNotificationSettings {
   enabled: boolean;
   /** A token is stored. */
   configured: boolean;
-  /** Seconds until a lasting problem is told again. */
+  /** Seconds until a problem that lasts is reported again. */
   cooldown: number;
 }
 

@@ -1,4 +1,5 @@
-// A recharge, or a correction of a balance. While an operation has no definite answer, the dialog offers nothing but that one.
+// Recharges or corrects a balance. After a lost reply the dialog only offers to send the same operation again, so that nothing
+// is booked twice.
 import './balances.css';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { money } from '../../../rules/prices.ts';
@@ -25,7 +26,7 @@ interface PendingCreditOperation {
 }
 
 export const MONEY_LIMIT_MS = 30_000;
-/** Only with these the cloud says that it has booked nothing. */
+/** Only these statuses mean that the cloud has booked nothing. */
 export const nothingBooked = refusedWith(400, 404);
 
 const MODES = [
@@ -106,14 +107,14 @@ export async function openCreditDialog(admin: AdminConsole, username: string, as
     } catch (error) {
       status = { text: failureText(error), kind: 'fail' };
       open = journal.read();
-      // A recharge that was taken up again was opened without a rate, and the next one needs it for its preview.
+      // The dialog began with an unfinished recharge and so without a rate. The next recharge needs it for its preview.
       if (!open && route === 'recharge') rate ??= await readRate().catch(() => null);
     }
     creditBusy = false;
     admin.redraw();
   }
 
-  /** What is open can't be changed, only sent again. */
+  /** An operation whose outcome is unknown can't be changed, only sent again. */
   function creditFormState(): { locked: boolean; buttonText: string } {
     if (creditBusy) return { locked: true, buttonText: '正在保存…' };
     if (open) return { locked: true, buttonText: '重试本次操作' };

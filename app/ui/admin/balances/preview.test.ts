@@ -9,10 +9,10 @@ test.each([
   ['0', 'add', null],
   ['0.0000001', 'set', null],
   ['1000000.000001', 'add', null],
-] as const)('%s to %s is %s', (text, change, amount) => {
+] as const)('the text %s for "%s" gives the amount %s', (text, change, amount) => {
   expect(typedAmount(text, change)).toBe(amount);
 });
 
-test('a recharge is previewed at the rate', () => {
+test('the preview of a recharge uses the exchange rate', () => {
   expect(previewOf('10', 'recharge', 1, 2.5).text).toContain('本次增加 25 余额，预计余额 26 余额');
 });

@@ -1,4 +1,5 @@
-// Money that a studio has paid for its team's wallet. Its record outlives a restart, and nothing is sent without one.
+// Books money that a studio has paid for its team's wallet. Each funding is recorded before it is sent, so that it isn't booked
+// twice, even after a restart.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { objectOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
@@ -26,9 +27,9 @@ interface PendingTeamFunding {
   id: string;
   amount: number;
   note: string;
-  /** The earlier funding of which the operator has said that this one is no repetition. */
+  /** Set when the operator has said that this funding doesn't repeat the one with this id. */
   confirmPreviousId?: string;
-  /** The earlier funding about which the operator is still to be asked. */
+  /** An earlier funding that may be the same one. The operator has yet to say whether it is. */
   previousFunding?: EarlierFunding;
 }
 
@@ -50,7 +51,7 @@ export function openAgentFund(admin: AdminConsole, studio: string, tell: (messag
   let open: PendingTeamFunding | null = null;
   let busy = false;
 
-  /** Another window may have written the record: the form always shows the funding that a press would send. */
+  /** Puts the recorded funding into the form, because the button would send that one. Another window may have recorded it. */
   function showRecord(): void {
     open = journal.read();
     if (open) Object.assign(form, { amount: String(open.amount), note: open.note ?? '' });
@@ -72,7 +73,7 @@ export function openAgentFund(admin: AdminConsole, studio: string, tell: (messag
     }
   }
 
-  /** Nothing was booked, so it may be given up: unless another window has confirmed and sent it meanwhile. */
+  /** Drops the funding: the cloud has booked nothing. Keeps it if another window has confirmed and sent it by now. */
   function giveUp(): void {
     const kept = journal.read();
     if (kept?.previousFunding) journal.clear(kept);
@@ -80,7 +81,7 @@ export function openAgentFund(admin: AdminConsole, studio: string, tell: (messag
     status = { text: open ? REPEAT : '' };
   }
 
-  /** Null when the operator says that it is the earlier funding after all. */
+  /** Null if the operator says that this is the earlier funding again. */
   async function confirmed({ previousFunding: earlier, ...funding }: PendingTeamFunding): Promise<PendingTeamFunding | null> {
     if (!earlier) return funding;
     const before = `账户“${name}”在 ${localTime(earlier.createdAt)} 已充值 ${number(earlier.amount)}。`;
@@ -112,7 +113,7 @@ export function openAgentFund(admin: AdminConsole, studio: string, tell: (messag
       }
     } catch (error) {
       status = { text: messageOf(error), kind: 'fail' };
-      // Without a definite answer this funding stays the one to send, even if another window has removed its record.
+      // While the outcome is unknown, keep this funding as the one to send, even if another window has removed its record.
       if (nothingBooked(error) || journal.read()) showRecord();
     }
     busy = false;

@@ -1,4 +1,4 @@
-// What came in, what it cost, and how much balance a yuan buys.
+// The tab with income, costs and profit, and with the balance that a yuan buys.
 import './finance.css';
 import type { VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';

@@ -1,4 +1,4 @@
-// Records an operating cost once. While its outcome is open the fields are locked, and the button sends the same cost again.
+// Records an operating cost once. After a lost reply the fields are locked, and the button sends the same cost again.
 import type { VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
 import { Field } from '../../kit/design/field.tsx';

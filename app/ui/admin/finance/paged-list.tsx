@@ -1,4 +1,4 @@
-// A list that the cloud pages, 25 rows at a time. Only the newest reading is shown; a failed one leaves the rows as they are.
+// A list that the cloud sends in pages of 25 rows. Only the newest request counts. If it fails, the old rows stay.
 import type { VNode } from 'preact';
 import { Pager } from '../../kit/design/table.tsx';
 import { latest } from '../../kit/scope.ts';
@@ -15,7 +15,7 @@ export interface PagedReply<Row> {
   page?: number;
 }
 
-/** Account cells show a customer's site once the account list has come. */
+/** Loads the account list if needed: the account cells show names from it. */
 export function needAccountNames(admin: AdminConsole): void {
   if (!admin.data.accountNamesLoaded) void refreshAdminUsers(admin);
 }
@@ -69,7 +69,7 @@ export function createPagedList<Reply extends PagedReply<unknown>>(
     load: () => load(),
     stop: loads.end,
     turnTo,
-    /** For another query, whose rows must not be taken for the ones on the screen. */
+    /** Called when the query changes: the old rows would look like the result of the new one. */
     forget() {
       page = 1;
       reply = null;

@@ -115,7 +115,7 @@ export function Group({ legend, children, ...native }: GroupProps): VNode {
 export const unfoldWrongField = (event: Event): unknown =>
   (event.target as HTMLElement).closest('details')?.toggleAttribute('open', true);
 
-/** The list with the value in it or without it. */
+/** The list with the value added or removed. */
 export const withChoice = <Value,>(list: readonly Value[], value: Value, chosen: boolean): Value[] => [
   ...list.filter(other => other !== value),
   ...(chosen ? [value] : []),

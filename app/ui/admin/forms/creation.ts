@@ -1,4 +1,4 @@
-// A new entry whose reply was lost may have been made all the same. The next press looks for it instead of making a second one.
+// Creates an entry only once. If a reply was lost, the entry may exist, so the next try looks for it first and then updates it.
 import { isUnanswered } from '../frame/request.ts';
 
 interface Named {
@@ -7,14 +7,14 @@ interface Named {
 }
 
 interface Creation<Entry> {
-  /** A try has no answer yet. */
+  /** An earlier try got no reply, so the entry may exist. */
   readonly open: boolean;
-  /** `send` gets the entry that an earlier try has made, to be saved into. */
+  /** `send` gets the entry if an earlier try has created it, and updates it then. */
   save<Reply>(sent: Named, send: (made?: Entry) => Promise<Reply>): Promise<Reply>;
 }
 
 interface EntryList<Entry> {
-  /** As they are known to the page. */
+  /** The entries that the page has already read. */
   known(): readonly Entry[] | null | undefined;
   read(): Promise<readonly Entry[]>;
   nameOf(entry: Entry): Named;

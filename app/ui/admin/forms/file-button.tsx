@@ -3,15 +3,15 @@ import { useRef } from 'preact/hooks';
 import { Button, type ButtonProps } from '../../kit/design/button.tsx';
 
 interface FileButtonProps extends ButtonProps {
-  /** The name of the file choice, for a reader. */
+  /** The name of the file input for screen readers. */
   label: string;
   accept?: string;
   onFile(file: File): void;
-  /** Runs in place of opening the choice, and opens it when it may. Opening fails when the browser refuses it. */
+  /** Called instead of opening the file dialog, which it can open with `openChoice`. That throws if the browser refuses. */
   onPress?(openChoice: () => void): unknown;
 }
 
-/** A button that opens the choice of one file. The same file can be chosen twice in a row. */
+/** A button for choosing one file. The same file can be chosen twice in a row. */
 export function FileButton({ label, accept, onFile, onPress = open => open(), ...button }: FileButtonProps): VNode {
   const picker = useRef<HTMLInputElement>(null);
   const chosen = ({ currentTarget }: { currentTarget: HTMLInputElement }) => {

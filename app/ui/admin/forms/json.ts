@@ -2,7 +2,7 @@
 import { Failure } from '../../../rules/failure.ts';
 import { isObject, type JsonObject, parseJson } from '../../../rules/records.ts';
 
-/** Empty for anything but an object or a list with something in it. */
+/** The value as JSON, or '' if it isn't an object or list, or has nothing in it. */
 export const jsonText = (value: unknown): string =>
   value && typeof value === 'object' && Object.keys(value).length ? JSON.stringify(value, null, 2) : '';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { AdminConsole } from './console.ts';
 
-test('what a tab still reads when it is left neither holds up the next one nor complains there', async () => {
+test('a tab that was left with a running request neither blocks the next tab nor shows its error there', async () => {
   let fail = (_error: Error) => {};
   const slow = new Promise<void>((_, reject) => {
     fail = reject;
@@ -19,7 +19,7 @@ test('what a tab still reads when it is left neither holds up the next one nor c
   expect(admin.error).toBe('');
 });
 
-test('after an expired sign-in only the same administrator with the same rights finds what was typed, and data are read anew', () => {
+test('after an expired sign-in only the same administrator gets the typed text back, and data are read again', () => {
   const made: string[] = [];
   const tab =
     (key: string, more = {}) =>

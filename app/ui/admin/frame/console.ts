@@ -1,5 +1,5 @@
-// The console of one signed-in administrator. Another administrator gets another one, and its tabs with it, so nothing of an
-// earlier administrator can stay on the screen.
+// The console of one signed-in administrator. Another administrator gets a new console with new tabs, so nothing of the earlier
+// one stays on the screen.
 import type { VNode } from 'preact';
 import { messageOf } from '../../../rules/failure.ts';
 import { customerErrorMessage } from '../../../rules/notice.ts';
@@ -9,7 +9,7 @@ import type { Message } from './parts.tsx';
 import { statusOf } from './request.ts';
 
 export interface ConsoleTab {
-  /** Drawn in the tab's section while it is the current one; the section stays in the page when another is chosen. */
+  /** Draws the tab while it is the current one. When another is chosen, the last drawing stays in the page, hidden. */
   View(): VNode;
   /** Reads what the tab shows. A failure goes to the page's error line. */
   load(cause: 'chosen' | 'refresh'): Promise<unknown> | undefined;
@@ -18,8 +18,8 @@ export interface ConsoleTab {
   /** Sets the tab's filters to one account, before it is chosen. */
   showAccount?(username: string): void;
   /**
-   * The sign-in has ended: empties keys, and what was read. A tab with this member keeps what was typed, for when the same
-   * administrator signs in again; every other tab is made anew then.
+   * Called when the sign-in has ended, to clear keys and what was read. A tab with this method keeps typed text for when the
+   * same administrator signs in again. Tabs without it are replaced by new ones then.
    */
   forget?(): void;
 }
@@ -78,7 +78,7 @@ export class AdminConsole {
     this.ending = new AbortController();
     this.data = new ConsoleData(this);
     this.error = '';
-    // What was still on its way when the sign-in ended has been shown since.
+    // Clear the tabs again: requests that ended after the sign-in had expired may have left something in them.
     this.forget();
     this.makeTabs();
     return true;
@@ -119,7 +119,7 @@ export class AdminConsole {
     if (!this.signal.aborted) this.page.showLogin();
   };
 
-  /** What is said of a failure where typed text outlives the sign-in. That one has expired is more than a text: its form comes at once. */
+  /** The message for a failure in a tab that keeps typed text. If the sign-in has expired, shows the login form at once. */
   readonly failure = (error: unknown, fallback?: string): Message => {
     if (statusOf(error) === 401) this.showLogin();
     return { text: messageOf(error, fallback), kind: 'fail' };
@@ -136,7 +136,7 @@ export class AdminConsole {
     this.redraw();
   }
 
-  /** The same for a button, which is busy meanwhile. Pressed again, a busy button does nothing. */
+  /** Like `attempt`, for a button that is busy until the work has ended. A busy button can't be pressed again. */
   async runButton(button: { busy: boolean }, work: () => unknown): Promise<void> {
     if (button.busy) return;
     button.busy = true;
@@ -169,7 +169,7 @@ export class AdminConsole {
     this.forget();
   }
 
-  /** A reading may outlast its tab. Nobody is told then that it failed. */
+  /** Ignores a failure if another tab has been chosen since. */
   private async loadTab(cause: 'chosen' | 'refresh'): Promise<void> {
     const { tab } = this;
     try {

@@ -16,7 +16,7 @@ export async function copyAdminText(text: string, successMessage: string, failur
 
 interface CopyableProps {
   text: string;
-  /** What is shown, where it is more than what is copied. */
+  /** The text on the screen, if it is longer than the copied one. */
   shown?: string;
   label: string;
   title: string;

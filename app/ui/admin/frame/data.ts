@@ -1,5 +1,5 @@
-// The data that several tabs draw from, and its loading. One load runs at a time; its sections are read side by side, and each
-// is shown as soon as it comes.
+// Data that several tabs show, and its loading. Only one load runs at a time. It reads its sections in parallel and shows each
+// as soon as it arrives.
 import type { UpstreamProvider, VideoModelCatalogEntry } from '../../../rules/video-models.ts';
 import { latest } from '../../kit/scope.ts';
 import type { AccountUsage, Announcement, OperationsReport, PlatformStats, UserAccount } from './records.ts';
@@ -37,9 +37,9 @@ export class ConsoleData {
   stats: PlatformStats | null = null;
   report: OperationsReport | null = null;
   reportFailed = false;
-  /** Null until it was read: what isn't known is no 0. */
+  /** Null until it has been read, so that unknown figures aren't shown as 0. */
   usage: Map<string, AccountUsage> | null = null;
-  /** Replaced, never changed in place: what is sorted from it is kept until it is another list. */
+  /** Replace this list, never change it in place: sorted copies of it are cached as long as it is the same object. */
   allUsers: readonly UserAccount[] = [];
   accountNamesLoaded = false;
   usersFailed = false;
@@ -52,7 +52,7 @@ export class ConsoleData {
   announcement: Announcement | null = null;
   /** The outcome of the last reading of the overview's figures. */
   overviewRefreshStatus: { ok: boolean; at: number } | null = null;
-  /** Raised by every load and every change that the console made itself: a poll that began before is out of date. */
+  /** Goes up with every load and every change made in this console. A poll that began before that is out of date. */
   revision = 0;
 
   private byName = new Map<string, UserAccount>();
@@ -83,7 +83,7 @@ export class ConsoleData {
     if (Array.isArray(report.usage)) this.usage = new Map(report.usage.map(row => [row.username, row]));
   }
 
-  /** For a save that depends on how the models are at this moment. */
+  /** Reads the models again, for a save that depends on their current state. */
   async readModels(): Promise<void> {
     this.takeModels(await this.readNow<ModelsReply>(MODELS_PATH));
   }
@@ -112,7 +112,7 @@ export class ConsoleData {
     this.modelsLoadedAt = Date.now();
   }
 
-  /** Without `reuse` a running load is given up, so that nothing read before a write is shown after it. Never fails. */
+  /** Without `reuse` a running load is stopped, because it may have read data from before the last change. Never throws. */
   loadData({ reuse = false, scope = 'all' }: { reuse?: boolean; scope?: Scope } = {}): Promise<void> {
     if (reuse && this.adminDataLoad?.scope === scope) return this.adminDataLoad.done;
     const load = { scope, done: this.loadAdminData(scope) };

@@ -3,7 +3,7 @@ import type { IconName } from '../../kit/design/icon.tsx';
 export interface PageInfo {
   title: string;
   subtitle: string;
-  /** For an administrator who is not the super administrator, where it differs. */
+  /** For administrators other than the super administrator, if it differs. */
   ordinarySubtitle?: string;
   icon: IconName;
 }

@@ -15,7 +15,7 @@ function goTo(address: string): void {
   if (!window.RozudovuWorkspace?.navigate(address)) location.assign(address);
 }
 
-/** Inside the workspace the host has the one theme switch. */
+/** Hidden inside the workspace, which has its own theme switch. */
 function AppearanceControls(): VNode {
   useLayoutEffect(restoreTheme, []);
   return (
@@ -158,7 +158,7 @@ function FinanceBar({ admin }: { admin: AdminConsole }): VNode {
   );
 }
 
-/** A tab that was left keeps its last drawing, and with it what was typed and folded; it costs nothing until it is chosen again. */
+/** A tab that was left isn't drawn again until it is chosen. Its last drawing stays in the page, with all typed text. */
 function Section({ admin, tab }: { admin: AdminConsole; tab: TabKey }): VNode {
   const drawing = useRef<VNode | null>(null);
   const View = admin.tabs[tab]?.View;

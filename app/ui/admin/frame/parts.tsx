@@ -12,7 +12,7 @@ const NUMBERS = new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 6 });
 /** Grouped, with at most six decimals; an empty value is 0. */
 export const number = (value: unknown): string => NUMBERS.format(Number(value || 0));
 
-/** For narrow cells: a number that breaks anywhere but at its decimal point would be read as a smaller one. */
+/** A number for narrow cells. It can only break at its decimal point: broken elsewhere, it would look like a smaller number. */
 export function Amount({ value, form = number }: { value: unknown; form?(value: unknown): string }): VNode {
   const [whole, decimals] = form(value).split('.');
   return (
@@ -49,11 +49,11 @@ export function ActionButton({ admin, run, ...button }: ButtonProps & { admin: A
   return <Button {...button} busy={own.busy || button.busy} onClick={press} />;
 }
 
-/** The answer to an action, next to the thing it is about. */
+/** The result of an action, shown next to its button or form. */
 export interface Message {
   text: string;
   kind?: 'ok' | 'fail';
-  /** The console's own words about an upstream service, whose name the filter for customers would hide. */
+  /** Shown without the filter that hides the names of upstream services from customers. */
   verbatim?: boolean;
 }
 
@@ -97,7 +97,7 @@ export function bind<Name extends string>(page: { redraw(): void }, form: Record
   };
 }
 
-/** For `onSubmit`: the page stays, and the work runs. */
+/** For `onSubmit`: runs the work, and keeps the browser from sending the form itself. */
 export const submitting = (work: () => unknown) => (event: Event) => {
   event.preventDefault();
   void work();
@@ -154,7 +154,7 @@ interface DialogContent {
 
 interface ConsoleDialogOptions extends Omit<DialogOptions, 'label' | 'body'> {
   closeLabel?: string;
-  /** Called at every redraw of the console. `dismiss` leaves like Escape does. */
+  /** Called at every redraw of the console. `dismiss` closes the dialog as Escape does. */
   content(dismiss: () => void): DialogContent;
 }
 

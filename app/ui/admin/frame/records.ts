@@ -1,4 +1,4 @@
-// What the cloud's administration tells several tabs.
+// Records from the cloud that several tabs use.
 
 export interface UserAccount {
   username: string;
@@ -17,11 +17,11 @@ export interface UserAccount {
   subsiteId?: string;
   subsiteName?: string;
   subsiteCustomer?: boolean;
-  /** Null while the cloud has not added it up. */
+  /** Null as long as the cloud hasn't added it up. */
   rechargeTotal?: number | null;
   signinBalance?: number | null;
   inviteBalance?: number | null;
-  /** Null or absent when the cloud can't switch it. */
+  /** Null or absent if the cloud can't switch it. */
   apiAccessEnabled?: boolean | number | null;
   apiAccessPreview?: boolean;
   apiAccessUnverified?: boolean;
@@ -30,7 +30,7 @@ export interface UserAccount {
 
 export interface AccountUsage {
   username: string;
-  /** Held by tasks that still generate. */
+  /** Reserved for tasks that are still running. */
   processing?: number;
   /** Charged and not refunded. */
   used?: number;

@@ -28,11 +28,11 @@ test.each([
   ['POST', () => Promise.reject(new TypeError('Failed to fetch')), '连接中断，请重试', 1],
   ['POST', silence, '请求超时，尚未确认操作结果，请稍后核对或重试。', 1],
   ['POST', reply(200, ''), '{}', 1],
-] as const)('only a read is repeated, and only when that may help: %s %#', async (method, answer, text, attempts) => {
+] as const)('repeats only reads, and only if that may help: %s %#', async (method, answer, text, attempts) => {
   expect(await outcome(answer, { method, timeoutMs: 20_000 })).toEqual([text, attempts]);
 });
 
-test('a session without a role is incomplete, and its attempts are kept without the name', async () => {
+test('a session reply without a role is incomplete, and its log entries hold no name', async () => {
   localStorage.setItem(storedKeys.adminDiagnostics, JSON.stringify(Array(20).fill({})));
   await outcome(reply(200, '{"authenticated":true,"user":{"username":"linxi"}}'), {}, '/auth/me');
   const kept = localStorage.getItem(storedKeys.adminDiagnostics) ?? '';

@@ -1,4 +1,4 @@
-// How the console talks to the cloud: a read has a time limit and one more try, a write is never repeated.
+// The console's requests to the cloud. A read has a time limit and gets one more try, a write is never repeated.
 import { Failure } from '../../../rules/failure.ts';
 import { objectOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
@@ -24,7 +24,7 @@ const MAX_REPLY_BYTES = 128 * 1024 * 1024;
 const RETRY_PAUSE_MS = 350;
 const PASSING_STATUSES = [500, 502, 503, 504];
 const KEPT_DIAGNOSTICS = 20;
-/** Stands for a body that is no JSON until the status says what that means. */
+/** A marker for replies that aren't JSON. */
 const UNREADABLE = 'unreadable body';
 
 const failedWith = (status: number) => `请求失败（HTTP ${status}）`;
@@ -68,19 +68,19 @@ function diagnosis(error: unknown, signal?: AbortSignal): { status?: number; cod
   return { code: signal?.aborted ? 'CANCELLED' : 'NETWORK_ERROR' };
 }
 
-/** Times, statuses and codes only: never a name or a body. */
+/** Keeps times, statuses and codes, but never a name or a body. */
 function keepDiagnostics(entry: object): void {
   const store = stored(storedKeys.adminDiagnostics);
   let earlier: unknown;
   try {
     earlier = JSON.parse(store.get());
   } catch {
-    // What is no list is replaced by one.
+    // Anything unreadable is replaced by a new list.
   }
   store.set(JSON.stringify([...(Array.isArray(earlier) ? earlier : []), entry].slice(-KEPT_DIAGNOSTICS)));
 }
 
-/** Fails with a `RequestFailure` (`status`, `code`, `reply`) when the cloud refused. Every failure's text may be shown. */
+/** Throws a `RequestFailure` (`status`, `code`, `reply`) if the cloud refused. The text of every failure may be shown. */
 export function request<T = Record<string, unknown>>(path: string, options: ConsoleRequestOptions = {}): Promise<T> {
   const isRead = (options.method ?? 'GET') === 'GET';
   const again = (error: unknown) => {
@@ -105,11 +105,11 @@ export function request<T = Record<string, unknown>>(path: string, options: Cons
 
 export const statusOf = (error: unknown): number => (error instanceof RequestFailure ? (error.status ?? 0) : 0);
 
-/** Nobody knows whether the cloud has done what it was asked for. */
+/** Nobody knows whether the cloud has done what the request asked for. */
 export const isUnanswered = (error: unknown): boolean =>
   !(error instanceof Failure) || error.status === undefined || error.status === 408 || error.status >= 500;
 
-/** The cloud no longer takes this window for an administrator's. */
+/** The cloud says that nobody is signed in, or no administrator. */
 export const refusesSignIn = (error: unknown): boolean =>
   [401, 403].includes(statusOf(error)) || (error instanceof Error && /请先登录|只有管理员/.test(error.message));
 

@@ -1,4 +1,4 @@
-// Who may use the console. The cloud's session cookie is the only record of it, and every start asks again.
+// Signs administrators in and out. Only the cloud's session cookie says who is signed in, so every start asks the cloud.
 import { onPageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { RozudovuMedia } from '../../kit/media/media-compat.ts';
@@ -8,7 +8,7 @@ import { request, SESSION_PATH, statusOf } from './request.ts';
 
 declare global {
   interface PageGlobals {
-    /** Ends the guard that watches the console's start. */
+    /** Stops the script that shows a retry button if the console doesn't start. */
     finishAdminBootstrap?: () => void;
   }
 }
@@ -38,9 +38,9 @@ function checkFailureText(error: unknown): string {
 export function createSignIn(factories: TabFactories, draw: () => void): SignIn {
   let screen: Screen = CHECKING;
   let adminSessionPending = false;
-  /** The chosen tab outlives a sign-out. */
+  /** Kept after a sign-out, so that the next console opens with the same tab. */
   let tab: TabKey = 'overview';
-  /** Its sign-in has expired: the same administrator finds again what was typed. */
+  /** The console whose sign-in has expired. If the same administrator signs in again, it goes on with the typed text. */
   let expired: AdminConsole | null = null;
 
   function show(next: Screen): void {
@@ -119,7 +119,7 @@ export function createSignIn(factories: TabFactories, draw: () => void): SignIn 
         if (user.role === 'admin') return showAdmin(user);
         expired = null;
         showLogin('该账号不是管理员');
-        // The session is this account's now, for every page of the workspace.
+        // This account is now signed in on every page of the workspace.
         window.RozudovuWorkspace?.setOwner(user.username);
       } catch (error) {
         showLogin(messageOf(error));

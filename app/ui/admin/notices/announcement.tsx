@@ -1,4 +1,4 @@
-// The announcement that pops up for every user. It can't be saved before it was read, and a reading never wipes what is typed.
+// The announcement that every user sees. It can only be saved after it has been read, and reading it again keeps typed text.
 import './notices.css';
 import { Button } from '../../kit/design/button.tsx';
 import { Checkbox } from '../../kit/design/checkbox.tsx';
@@ -30,7 +30,7 @@ export function createAnnouncementTab(admin: AdminConsole): ConsoleTab {
     admin.redraw();
     try {
       await request('/api/admin/announcement', { method: 'PUT', json: sent });
-      // A reading that began before the save would bring the old text back.
+      // Stop a read that began before the save: it would bring the old text back.
       if (data.adminDataScope === 'announcement') data.stopAdminDataLoading();
       data.announcement = sent;
       if (edited === sent) edited = null;

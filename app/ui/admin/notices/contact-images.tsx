@@ -1,4 +1,4 @@
-// The two codes behind "联系客服". Each form counts its changes, so that a slow check or save can't undo a newer one.
+// The two QR codes behind "联系客服". If another picture is chosen during a check, only the newest one counts.
 import './notices.css';
 import type { VNode } from 'preact';
 import { useRef } from 'preact/hooks';
@@ -14,7 +14,7 @@ import { ActionButton, type Message, StatusLine } from '../frame/parts.tsx';
 import { request } from '../frame/request.ts';
 
 interface CustomerServiceSettings {
-  /** Data addresses; empty for none. */
+  /** Data addresses, or '' if there is no picture. */
   serviceQr?: string;
   groupQr?: string;
   serviceQrSupported?: boolean;
@@ -40,7 +40,7 @@ async function readImage(file: File): Promise<string> {
   return dataAddress(file).catch(unreadable);
 }
 
-/** The users' pages keep the images; every save writes another value, so each of them hears of it. */
+/** Users' pages cache the pictures. They watch the second key, which gets a new value at every save. */
 function dropCachedImages(): void {
   stored(storedKeys.contactQr(new URL('/api/customer-service', location.href).href)).remove();
   stored(storedKeys.contactQrChanged).set(`${Date.now()}:${Math.random()}`);

@@ -1,4 +1,4 @@
-// The platform's figures, read again every five seconds while somebody looks at them.
+// The platform's figures, read again every five seconds while the tab is in view.
 import { Notice } from '../../kit/design/marks.tsx';
 import { onView, poll } from '../../kit/page/visible.ts';
 import { latest } from '../../kit/scope.ts';
@@ -12,7 +12,7 @@ import { refusesSignIn, request } from '../frame/request.ts';
 const EVERY_MS = 5000;
 const LIMIT_MS = 12_000;
 
-/** A figure that was never read is no 0. */
+/** Shows a dash for figures that haven't been read, because 0 would be wrong. */
 const figuresOf = (read: unknown, rows: [label: string, value: number | undefined, id?: string][]): Figure[] =>
   rows.map(([label, value, id]) => ({ id, label, value: read ? number(value) : '—' }));
 

@@ -1,4 +1,4 @@
-// The top-up tab on the demonstration's sample data.
+// The top-up tab with sample data, for the demonstration.
 import '../admin.css';
 import { render } from 'preact';
 import { Button } from '../../kit/design/button.tsx';

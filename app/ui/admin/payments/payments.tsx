@@ -1,4 +1,4 @@
-// The two channels through which users top up, and their orders. Only the cloud marks an order paid.
+// The two channels through which users top up, and their orders. Only the cloud can mark an order as paid.
 import './payments.css';
 import { notice } from '../../../rules/notice.ts';
 import { own } from '../../../rules/records.ts';
@@ -143,7 +143,7 @@ function createOrderList({ redraw, failure }: Page, request: PaymentRequest) {
   return { load, forget, View };
 }
 
-/** Needs little of the console, so the demonstration's page can show it too. */
+/** Takes only the parts of the console that it needs, so that the demonstration's page can show this tab too. */
 export function createPaymentsTab(page: Page, request: PaymentRequest = requestCloud): ConsoleTab {
   const orders = createOrderList(page, request);
   const form = {
@@ -208,7 +208,7 @@ export function createPaymentsTab(page: Page, request: PaymentRequest = requestC
 
   async function load(cause: 'chosen' | 'refresh'): Promise<void> {
     if (busy) return;
-    // Whoever looks something up in another tab finds the form as it was left.
+    // Unsaved changes stay when the operator comes back from another tab.
     if (!edited || cause === 'refresh') await readSettings();
     await orders.load();
   }
@@ -293,7 +293,7 @@ export function createPaymentsTab(page: Page, request: PaymentRequest = requestC
     );
   }
 
-  /** What was typed stays with the settings that it changes, so that another operator's change is noticed. */
+  /** Unsaved edits keep the settings they began with: their id shows the cloud if another operator has saved since. */
   function forget(): void {
     orders.forget();
     form.merchantKey = '';

@@ -1,4 +1,4 @@
-// Answers the top-up tab from the page's memory: whoever tries the demonstration is no administrator, and changes no real channel.
+// Answers the top-up tab from the page's memory, because users of the demonstration can't change real channels.
 import { objectOf } from '../../../rules/records.ts';
 import type { ConsoleRequestOptions } from '../frame/request.ts';
 import type { PaymentChannelSettings } from './payments.tsx';

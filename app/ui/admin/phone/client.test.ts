@@ -6,7 +6,7 @@ import { DEMO_ADMIN, DemoTransport, MemoryStore } from './demo.ts';
 
 type Answer = Awaited<ReturnType<Transport['send']>>;
 
-/** The demonstration's server, with a change to its answer to an adjustment. */
+/** Signs in to the demonstration's server. `change` alters its reply to a balance adjustment. */
 async function signedIn(change: (answer: Answer) => Answer = answer => answer, journal: BalanceJournal = new MemoryStore()) {
   const server = new DemoTransport();
   const transport: Transport = {
@@ -20,7 +20,7 @@ async function signedIn(change: (answer: Answer) => Answer = answer => answer, j
   return { client, prepare: () => client.prepare(user!, 'add', '5', '补充额度', operationId()) };
 }
 
-test.each(['0.0000001', '0', '-1', '1e3', '1000000.5'])('%s is no amount', text => {
+test.each(['0.0000001', '0', '-1', '1e3', '1000000.5'])('refuses the amount %s', text => {
   expect(() => parseAmount(text)).toThrow();
 });
 
@@ -49,7 +49,7 @@ test('a damaged journal signs the administrator out', async () => {
   expect(client.user).toBeNull();
 });
 
-test('of two tabs that write at once only one gets the place, and the other cannot clear it', async () => {
+test('if two tabs begin an operation at once, only one is recorded, and the other tab cannot clear it', async () => {
   const { prepare } = await signedIn();
   const [first, second] = [prepare(), prepare()];
   const writes = await Promise.allSettled([new BrowserJournal().write(first), new BrowserJournal().write(second)]);

@@ -1,4 +1,4 @@
-// The phone console's client of the cloud. It knows neither the network nor the page's storage: it is given both.
+// The phone console's requests to the cloud. Network and storage are passed in, so that the demonstration can replace them.
 import { Failure } from '../../../rules/failure.ts';
 import { money, parseMoney } from '../../../rules/prices.ts';
 import { isObject, type JsonObject, objectOf } from '../../../rules/records.ts';
@@ -9,7 +9,7 @@ import type { AdminTaskRow } from '../tasks/rows.ts';
 
 export interface PendingBalanceOperation {
   id: string;
-  /** The administrator, under whose name it is journalled. */
+  /** The administrator who began the operation. */
   actor: string;
   username: string;
   displayName: string;
@@ -39,7 +39,7 @@ export class ApiError extends Failure {
   constructor(
     message: string,
     status = 0,
-    /** The cloud has refused so plainly that nothing can have been carried out. */
+    /** The cloud's refusal means that nothing has been carried out. */
     readonly definitive = false,
   ) {
     super(message, { status });
@@ -81,7 +81,7 @@ function objectIn(text: string): JsonObject | null {
 export class AdminClient {
   user: UserAccount | null = null;
   pending: PendingBalanceOperation | null = null;
-  /** Raised at every sign-out, so that an answer to an earlier sign-in is recognised. */
+  /** Goes up at every sign-out, so that replies to an earlier sign-in can be ignored. */
   private revision = 0;
   private sending = false;
 
@@ -176,7 +176,7 @@ export class AdminClient {
     return { id, actor, username, displayName, mode, amount, note, before, createdAt: new Date().toISOString() };
   }
 
-  /** Gives the balance after the operation. Without a definite answer the operation stays in the journal. */
+  /** Returns the new balance. While the outcome is unknown, the operation stays in the journal. */
   async submit(operation: PendingBalanceOperation): Promise<number> {
     if (operation.actor !== this.actor()) throw new ApiError('操作所属管理员不匹配');
     if (this.sending) throw new ApiError('正在核对余额，请勿重复点击');

@@ -1,4 +1,4 @@
-// The offline demonstration: the same paths, answered from the page's memory.
+// The offline demonstration: answers the phone console's requests from the page's memory.
 import { money } from '../../../rules/prices.ts';
 import { type JsonObject, objectOf } from '../../../rules/records.ts';
 import type { LedgerEntry } from '../frame/records.ts';

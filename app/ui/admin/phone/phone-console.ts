@@ -94,7 +94,7 @@ export class PhoneConsole {
     });
   }
 
-  /** Any change but that of the page begins at the first one. */
+  /** Shows the first page, unless `change` names another. */
   show(change: Partial<Query>): Promise<void> {
     return this.act(() => {
       if (change.view && change.view !== this.query.view) this.listing = null;
@@ -108,7 +108,7 @@ export class PhoneConsole {
       try {
         const text = `余额已更新，当前余额 ${balanceText(await this.client.submit(operation))}`;
         this.notice = { text };
-        // The operation is booked, whatever becomes of the list: an error in place of this text would invite a second one.
+        // The money is booked even if the list can't be read. If only that error were shown, the operation might be done twice.
         await this.load().catch(() => {
           this.notice = { text: `${text}；列表未能刷新，请点击“刷新”。` };
         });

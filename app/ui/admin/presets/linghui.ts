@@ -20,7 +20,7 @@ export const linghuiDiscoveredModel = (baseUrl: string, model: DiscoveredModel):
   providerCallConfig: linghuiModelCall(baseUrl, model.id),
 });
 
-/** Linghui takes no first or last frame, and knows the mentions in a prompt by their English words. */
+/** Linghui accepts no first or last frame, and needs the mentions in a prompt in English: "@Image1" instead of "@图片1". */
 export function linghuiGenerationInput<Body extends { input?: { prompt?: string; media?: { type: string }[] } }>(
   body: Body,
 ): Body {

@@ -1,10 +1,10 @@
-// The settled options of the providers that are known by name. Every call gives a record of its own.
+// Ready-made options for the providers that the program knows by name. Every call returns a new record.
 import { Failure } from '../../../rules/failure.ts';
 import { CAIGOU_BASE_URL, LINGHUI_BASE_URL, VINTED_BASE_URL } from '../../../rules/upstream-addresses.ts';
 import type { ModelCallConfig, ProviderOptions, RequestConfig } from '../../../rules/video-models.ts';
 import { isPlainAddress, isVintedProvider, WANXIANG_CREATE_PATH, withoutEndSlashes } from './recognisers.ts';
 
-/** The catalog's id of the channel's one model; upstream it has another. */
+/** The id of this channel's only model in the catalog. The provider itself uses another id. */
 export const TOOLBOX_MODEL_ID = 'toolbox-ziri-2.5-vy';
 
 const BEARER = { auth_type: 'bearer', auth_header: 'Authorization', auth_prefix: 'Bearer ' };
@@ -48,7 +48,7 @@ const call = (create_path: string, config: ModelCallConfig, request: RequestConf
   },
 });
 
-/** What stands before the provider's paths: the version's path, unless the address ends in one already. */
+/** The version to put before the provider's paths, or '' if the address already ends in one. */
 function prefixFor(url: URL | null, versions: [string, ...string[]], refusal: string): string {
   const path = url && withoutEndSlashes(url.pathname);
   if (path === '') return versions[0];
@@ -166,7 +166,7 @@ export function vintedRozudovuOptions(baseUrl = VINTED_BASE_URL): ProviderOption
   };
 }
 
-/** Both protocols of the Wanxiang origin take their references inside the request. */
+/** Both protocols at the Wanxiang address take reference media inside the request. */
 const EMBEDDED_MEDIA = {
   ...mediaFields('imagesBase64', 'videosBase64', 'audiosBase64'),
   model_field: 'modelId',

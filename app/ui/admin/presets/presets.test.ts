@@ -5,7 +5,7 @@ import { caigouProviderOptions, chaoshengProviderOptions, linghuiProviderOptions
 import { isChaoshengVideoCall, isVintedProvider, isWanxiangVideoCall } from './recognisers.ts';
 import { vintedRozudovuModels } from './vinted.ts';
 
-test('the version stands in the address or before the paths, never in both', () => {
+test('the version is either in the address or in front of the paths, never in both', () => {
   expect(caigouProviderOptions().models_path).toBe('/models');
   expect(caigouProviderOptions('https://api.caigou.example/').default_model_config?.query_path).toBe('/api/v1/tasks/{id}');
   expect(linghuiProviderOptions(`${LINGHUI_BASE_URL}/v3/`).models_path).toBe('/models');
@@ -24,7 +24,7 @@ test('a provider is not mistaken for one that only looks like it', () => {
   expect(['//a.', '//a'].map(start => isVintedProvider(VINTED_BASE_URL.replace('//', start)))).toEqual([true, false]);
 });
 
-test('Linghui gets its own ids and words', () => {
+test('Linghui models get their own ids, and mentions in prompts become English', () => {
   const model = linghuiDiscoveredModel(LINGHUI_BASE_URL, { id: 'fast' });
   expect(model).toMatchObject({ id: 'linghui-fast', providerCallConfig: { request_config: { upstream_model: 'fast' } } });
   expect(linghuiGenerationInput({ input: { prompt: '@图片12 @视频' } }).input.prompt).toBe('@Image12 @视频');

@@ -1,4 +1,4 @@
-// Whether an address, or an address with a call configuration, belongs to one of the providers that are known by name.
+// Recognise the known providers by their address, or by their address and call configuration.
 import {
   CAIGOU_BASE_URL,
   LINGHUI_HOSTS,

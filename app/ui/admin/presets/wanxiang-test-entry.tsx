@@ -5,7 +5,7 @@ import { desktop } from '../../kit/desktop.ts';
 
 const ROW_ID = 'wanxiangDevTestEntry';
 
-/** In a development build, puts the way to the local Wanxiang test before the provider form. */
+/** In a development build, adds a button for the local Wanxiang test above the provider form. */
 export async function installWanxiangDevTestEntry(): Promise<void> {
   const release = await desktop.release()?.info();
   const form = document.getElementById('providerForm');

@@ -1,4 +1,4 @@
-// The accounts that a search found, and the books of the chosen one. One reading runs at a time.
+// The accounts that a search has found, and the records of the chosen one. Only one request runs at a time.
 import { messageOf } from '../../../rules/failure.ts';
 import { ownWords, request, withUserMessage } from '../../kit/request.ts';
 import type { Message } from '../frame/parts.tsx';

@@ -1,5 +1,5 @@
-// An administrator's action on an account's books. One whose outcome is open is kept by account, action and target: opened again,
-// it shows what was sent, and sends that again.
+// An administrator's action on an account's balance. After a lost reply the action is kept: if the same dialog is opened again,
+// it shows what was sent and sends that again.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { ledgerText } from '../../../rules/prices.ts';
 import { Button } from '../../kit/design/button.tsx';
@@ -56,7 +56,7 @@ export interface AskedAction {
   action: keyof typeof ACTIONS;
   target?: { orderId: string } | { refundId: string } | { grantId: string };
   refundableCents?: number;
-  /** Said in place of the action's usual text. */
+  /** Shown instead of the action's usual text. */
   text?: string;
 }
 
@@ -70,7 +70,7 @@ interface RewardAdminAction {
 }
 
 const UNCONFIRMED = '操作未确认';
-/** Refusals that come before the cloud has looked at the action, and so say nothing about an earlier try. */
+/** With these the cloud refuses before it looks at the action, so they don't tell whether an earlier try was booked. */
 const NOT_LOOKED_AT = [401, 403, 408, 429];
 
 async function send(json: RewardAdminAction): Promise<void> {
@@ -190,7 +190,7 @@ export function openAction(
     busy: () => busy,
     onClose() {
       accounting.signal.removeEventListener('abort', dialog.close);
-      // An open outcome may have been booked: the books tell.
+      // If the outcome is unknown, the account's records show whether the action was booked.
       if (confirmed || journal.read()) void accounting.read();
     },
   });

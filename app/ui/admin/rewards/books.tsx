@@ -1,4 +1,4 @@
-// One account's books: its balance by source, and the seven lists behind it.
+// The records of one account: its balance by source, and seven lists.
 import type { VNode } from 'preact';
 import { ledgerText } from '../../../rules/prices.ts';
 import { own } from '../../../rules/records.ts';

@@ -30,7 +30,7 @@ interface StyleSummary {
   enabled: boolean;
 }
 
-/** Whatever else the cloud tells of a style goes back to it unchanged. */
+/** Other fields of the cloud's record are sent back unchanged. */
 export interface StudioStyle extends StyleSummary {
   description: string;
   preview: string;
@@ -69,14 +69,14 @@ function importedName(fileName: string, candidateName: string): string {
 }
 
 export class StyleLibrary {
-  /** A style that was read in full stands here in full, until the catalog names another version. */
+  /** Styles that have been read keep their prompts here until the catalog has another version. */
   styles: StyleSummary[] = [];
   current: StudioStyle | null = null;
   purpose: Purpose = 'base';
   previewName = '';
   busy = false;
   dirty = false;
-  /** The cloud stores the three extraction prompts apart. */
+  /** The cloud can store three separate extraction prompts. */
   categorySupported = false;
   status: Message | null = null;
   /** The catalog was read. */
@@ -114,7 +114,7 @@ export class StyleLibrary {
     });
   }
 
-  /** Choosing the tab never discards a change; after an expired sign-in the list is missing beside it. */
+  /** Choosing the tab keeps unsaved changes. After an expired sign-in only the list beside them is read again. */
   async chosen(): Promise<void> {
     if (!this.dirty) await this.reload();
     else if (!this.listed) await this.readCatalog();
@@ -216,7 +216,7 @@ export class StyleLibrary {
     });
   }
 
-  /** Gives the import for the style and purpose that are shown now; it refuses once another is shown. */
+  /** Returns an import for the style and purpose on the screen. It throws if others are shown by the time it ends. */
   aimImport(): (file: File) => Promise<void> {
     const { current, purpose } = this;
     const guard = () => {
@@ -240,7 +240,7 @@ export class StyleLibrary {
     return !this.busy && (!this.dirty || (await siteConfirm(question))) && !this.busy;
   }
 
-  /** `work` gives the text for the status line. */
+  /** `work` returns the text for the status line. */
   private async run(progress: string, work: () => Promise<string>): Promise<void> {
     if (this.busy) return;
     this.busy = true;
@@ -254,7 +254,10 @@ export class StyleLibrary {
     this.admin.redraw();
   }
 
-  /** When the cloud has what was sent without an answer, the style goes on from there. Another's change stays a conflict. */
+  /**
+   * After a save without a reply: if the cloud did store it, continue from the stored version. If the cloud has something else,
+   * keep the old version, so that another operator's change is reported as a conflict.
+   */
   private async followSave(current: StudioStyle, sent: StudioStyle): Promise<void> {
     const stored = await this.readStyle(current.id).catch(error => {
       if (statusOf(error) !== 404) throw error;
@@ -280,7 +283,7 @@ export class StyleLibrary {
   private open(style: StudioStyle | null, purpose: Purpose = 'base'): void {
     this.current = structuredClone(style);
     const prompts = this.current?.prompts;
-    // Once there was a single extraction prompt; it lives on as that for characters.
+    // Older styles have a single extraction prompt. It is now the one for characters.
     if (prompts && !isFilled(prompts.extraction_character) && isFilled(prompts.extraction))
       prompts.extraction_character = prompts.extraction;
     this.purpose = purpose;

@@ -130,7 +130,7 @@ function StylesView({ library }: Props): VNode {
           ))}
         </nav>
         <form id="styleForm" data-unsaved={String(library.dirty)} onSubmit={submitting(() => library.save())}>
-          {/* Without a style nothing inside takes the focus, and it must still be scrolled by keyboard. */}
+          {/* Without a style all fields are disabled, so the area itself takes the focus and can be scrolled by keyboard. */}
           <div class="admin-scroll long-form" tabIndex={current ? undefined : 0}>
             <Group disabled={locked}>
               <Basics library={library} />

@@ -1,4 +1,4 @@
-// Which addresses of a reply the console loads. They come from outside, and would be opened in an administrator's session.
+// Checks the addresses in the cloud's replies: they come from outside, and the console loads them with an administrator's rights.
 import { type AdminTaskRow, hasSucceeded, taskSelectionId } from './rows.ts';
 
 const MAX_FILE_ID = 80;
@@ -8,7 +8,7 @@ function webAddress(raw: string | undefined): URL | null {
   return url && ['http:', 'https:'].includes(url.protocol) && !url.username && !url.password ? url : null;
 }
 
-/** Empty when there is none. The video before its upscale is never offered in place of the final one. */
+/** The address of the final video, or ''. If upscaling is on but hasn't succeeded, the original isn't offered instead. */
 export function taskVideoUrl(row: AdminTaskRow, mode: 'preview' | 'download' = 'preview'): string {
   const { upscale } = row;
   if (upscale && upscale.status !== 'not_enabled' && upscale.status !== 'succeeded') return '';
@@ -64,7 +64,7 @@ export interface AdminTaskReference {
   processing?: { status?: string; url?: string };
 }
 
-/** A reference is read through the console's own path for this task, position and variant, or not at all. */
+/** Loads a reference only if its address is the console's own path for this task, position and variant. */
 export function taskReferenceUrls(
   taskId: string,
   reference: AdminTaskReference,

@@ -1,4 +1,4 @@
-// Everything that the cloud has recorded for one task, and why one has failed.
+// Shows everything that the cloud has recorded for one task, and why it failed.
 import type { ComponentChildren, VNode } from 'preact';
 import { messageOf } from '../../../rules/failure.ts';
 import { referenceProcessingStatusText } from '../../../rules/notice.ts';

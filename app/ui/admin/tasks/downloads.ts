@@ -1,5 +1,5 @@
-// Downloads start one after another, in the order they were asked for. The browser doesn't tell when one has begun, so the next
-// waits a fixed time, and so long the same task can't be asked for again.
+// Starts downloads one after another. The browser doesn't tell when a download has begun, so the next one waits for a fixed time.
+// During that time the same task can't be downloaded again.
 import { serial } from '../../../rules/queue.ts';
 import { pause } from '../../../rules/waits.ts';
 import { desktop } from '../../kit/desktop.ts';

@@ -1,4 +1,4 @@
-// The models by which tasks can be filtered. They are read beside the list, which never waits for them.
+// The models by which tasks can be filtered. The task list doesn't wait for them.
 import { latest } from '../../kit/scope.ts';
 import type { ConsoleData } from '../frame/data.ts';
 import type { ModelSummary } from '../frame/records.ts';
@@ -14,7 +14,7 @@ interface ModelsReply {
 const isOnSale = (model: ModelSummary) =>
   !Number(model.archived ?? 0) && Number(model.modelEnabled ?? 1) === 1 && Number(model.apiEnabled ?? 1) === 1;
 
-/** Models of one name are told apart by their ids. */
+/** Adds the id to models that have the same name. */
 export function modelChoices(models: readonly ModelSummary[]): { value: string; label: string }[] {
   const named = models.filter(model => model.id).map(({ id, name }) => ({ id, name: name || id }));
   return named.map(({ id, name }) => ({
@@ -26,14 +26,14 @@ export function modelChoices(models: readonly ModelSummary[]): { value: string; 
 export function createVideoModels(data: ConsoleData, changed: () => void) {
   const reads = latest();
   let taskModels: readonly ModelSummary[] = [];
-  /** When the reading began that brought them; 0 before the first. */
+  /** When the request for these models began, or 0 before the first one. */
   let taskModelsLoadedAt = 0;
   let reading = false;
-  /** The cloud's summary leaves out models without tasks. */
+  /** This cloud's summary leaves out models without tasks, so the whole list is read instead. */
   let taskModelsLegacy = false;
   let hint = '';
 
-  /** The API tab may have read the whole catalog since. */
+  /** Takes the models of the API tab if that has read them since. */
   function adoptCatalog(): void {
     if (data.modelsLoadedAt <= taskModelsLoadedAt) return;
     taskModels = data.models;

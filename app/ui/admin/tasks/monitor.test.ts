@@ -33,7 +33,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('failed readings keep the rows and back off; an expired sign-in ends the cycle', async () => {
+test('failed requests keep the rows and make the pauses longer, and an expired sign-in ends the polling', async () => {
   answer = () => list();
   admin.selectAdminTab('tasks');
   await vi.advanceTimersByTimeAsync(100);
@@ -49,7 +49,7 @@ test('failed readings keep the rows and back off; an expired sign-in ends the cy
   expect(reads).toHaveLength(7);
 });
 
-test('a page beyond the last one gives the last, and a burst of events one reading', async () => {
+test('a page number that is too high shows the last page, and a burst of events causes one request', async () => {
   answer = url => list({ page: Number(url.searchParams.get('page')), total: 21 });
   monitor.tasksPage = 5;
   admin.selectAdminTab('tasks');
@@ -60,7 +60,7 @@ test('a page beyond the last one gives the last, and a burst of events one readi
   expect(reads).toEqual([0, 0, 250]);
 });
 
-test('a preview waits as long as the cloud asks for a video that is not ready, and gives up after fifteen answers', async () => {
+test('the preview of an unfinished video waits as long as the cloud asks, and gives up after fifteen replies', async () => {
   answer = () => Response.json({ code: 'video_result_pending' }, { status: 409, headers: { 'Retry-After': '5' } });
   const video = Object.assign(document.createElement('video'), { load() {}, pause() {} });
   const shown: (string | undefined)[] = [];

@@ -1,5 +1,5 @@
-// One page of everybody's tasks, read again two seconds after each reading while somebody looks at it. At most one reading runs:
-// what the operator asks for replaces it, the cycle's own wait for it.
+// One page of all users' tasks, read again two seconds after each reply while the tab is in view. Only one request runs at a
+// time: the operator's requests replace a running one, the timer's wait for it.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { inView } from '../../kit/page/visible.ts';
@@ -47,12 +47,12 @@ export class TaskMonitor {
   tasksPage = 1;
   tasksPages = 1;
   pagerText = '';
-  /** Stands in the table while it has no rows. */
+  /** Shown in the table while it has no rows. */
   emptyText = NO_TASKS;
-  /** A reading that the operator waits for. */
+  /** The operator is waiting for a request. */
   busy = false;
   readonly taskSources = new Set(['web', 'api', 'desktop']);
-  /** By task id, in the order of choosing; it outlives paging. */
+  /** The selected tasks by id, in the order in which they were selected. Turning the page keeps them. */
   readonly taskSelection = new Map<string, AdminTaskRow>();
   readonly videoModels: ReturnType<typeof createVideoModels>;
 
@@ -66,7 +66,7 @@ export class TaskMonitor {
   private reading = false;
   private taskRefreshPending = false;
   private taskRefreshFailures = 0;
-  /** The error line holds a text of the monitor, which the next good reading takes away. */
+  /** The error line shows a message of this monitor, which the next successful request removes. */
   private complains = false;
   private taskPollTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -90,7 +90,7 @@ export class TaskMonitor {
     return modelChoices(this.offeredModels() ?? []);
   }
 
-  /** Sets filters for the next reading. Every change of them drops the selection and begins at the first page. */
+  /** Sets the filters for the next request, clears the selection and goes back to the first page. */
   setFilters(change: Partial<TaskFilters>): void {
     const otherKind = change.kind !== undefined && change.kind !== this.filters.kind;
     this.filters = { ...this.filters, ...change };
@@ -103,7 +103,7 @@ export class TaskMonitor {
     this.tasksPage = 1;
   }
 
-  /** Never fails: what goes wrong is told in the table and in the page's error line. */
+  /** Never throws: errors are shown in the table and in the page's error line. */
   async loadTasks({ background = false } = {}): Promise<void> {
     if (background && this.reading) {
       this.taskRefreshPending = true;
@@ -202,7 +202,7 @@ export class TaskMonitor {
     }
   }
 
-  /** False when the reply shows that another query has to be read instead. */
+  /** False if another query is needed, because the page or the chosen model no longer exists. */
   private show(reply: ListReply): boolean {
     if (this.filters.kind === 'canvas' && !reply.taskKindsSupported?.includes('canvas')) {
       this.showNoRows(NO_TASKS, '');
@@ -235,7 +235,7 @@ export class TaskMonitor {
     return true;
   }
 
-  /** Where the total is unknown, another page follows a full one. */
+  /** If the total is unknown, a full page means that there may be another one. */
   private renderTaskPagination(total: number | null): void {
     const { tasksPage: page, tasksPageSize: size } = this;
     this.tasksPages = total === null ? page + Number(this.rows.length >= size) : Math.max(1, Math.ceil(total / size));
@@ -247,7 +247,7 @@ export class TaskMonitor {
     for (const row of rows) {
       const source = row.source?.trim().toLowerCase();
       if (source) this.taskSources.add(source);
-      // A selected video is downloaded from the address that it last had.
+      // Keep selected tasks up to date, because their downloads need the newest address.
       if (this.taskSelection.has(taskSelectionId(row)) && row.upscale?.status !== 'loading')
         this.taskSelection.set(taskSelectionId(row), row);
     }
@@ -296,7 +296,7 @@ export class TaskMonitor {
     }, waitMs);
   }
 
-  /** A burst of these becomes one reading, shortly after the running one has ended. */
+  /** Several calls lead to only one request, shortly after the running one has ended. */
   private requestAdminTaskRefresh(): void {
     if (this.admin.tab !== 'tasks' || !inView() || this.taskRefreshPending) return;
     this.taskRefreshPending = true;

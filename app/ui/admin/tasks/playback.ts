@@ -1,5 +1,5 @@
-// Plays a task's video at once. Only on trouble it asks why: it waits for a video that is still being prepared, reloads after a
-// broken connection, and makes a compatible copy of one that the browser can't decode.
+// Plays a task's video. If that fails, finds out why: waits if the video is still being prepared, reloads it after a broken
+// connection, and makes a compatible copy if the browser can't decode it.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { pause } from '../../../rules/waits.ts';
 import { release } from '../../kit/media/media.ts';
@@ -21,7 +21,7 @@ type Reason = 'initial' | 'network' | 'decode';
 
 interface PlaybackOptions {
   url: string;
-  /** NaN when the task names no end of its retention. */
+  /** NaN if the task has no time at which it expires. */
   expiresAt: number;
   /** Ends the playback and everything that it waits for. */
   signal: AbortSignal;
@@ -109,7 +109,7 @@ export function playTaskVideo(video: HTMLVideoElement, { url, expiresAt, signal,
   async function probeAndLoad(reason: Reason): Promise<void> {
     const notReadyBefore = counts.notReady;
     if (!(await probeUntilServed())) return;
-    // When the video was not ready, what the player could not decode was that answer.
+    // Only if the video was ready: otherwise the player has tried to decode the cloud's "not ready" reply.
     if (reason === 'decode' && counts.notReady === notReadyBefore) return playCompatibleCopy();
     if (reason === 'network') {
       counts.reloads += 1;

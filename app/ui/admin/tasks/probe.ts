@@ -40,11 +40,11 @@ export function adminTaskMediaTransient(error: unknown): boolean {
 export function adminTaskMediaErrorMessage(error: unknown): string {
   if (isGone(error)) return '上游视频文件不存在或已失效（404），请联系渠道核查成片；任务生成记录仍保留。';
   if (adminTaskMediaPending(error)) return '成片仍在准备，请稍后重试。';
-  // The browser's own words for a broken connection are not for an operator.
+  // Don't show the browser's own text for a broken connection.
   return messageOf(error instanceof TypeError ? '' : error, '视频读取失败，请稍后重试');
 }
 
-/** Reads until `enough` bytes are there, and gives at most `most` of them as text; null for an empty body. */
+/** Reads at least `enough` bytes and returns at most `most` of them as text, or null if the body is empty. */
 async function beginningOf(response: Response, enough: number, most: number): Promise<string | null> {
   const reader = response.body?.getReader();
   const bytes: number[] = [];
@@ -65,7 +65,7 @@ function payloadOf(body: string): Record<string, unknown> {
   }
 }
 
-/** Services put the code and the words in different places of their error. */
+/** Services put the code and the message of an error in different places. */
 function adminTaskMediaErrorDetails(payload: Record<string, unknown>) {
   const [error, detail, data] = [objectOf(payload.error), objectOf(payload.detail), objectOf(payload.data)];
   const dataError = objectOf(data.error);

@@ -9,7 +9,7 @@ test.each<[AdminTaskRow, string]>([
   [{ status: 'failed', error: '管理员手动终止：超时' }, '已终止'],
   [{ status: 'succeeded', kind: 'image', failed: 1 }, '部分成功'],
   [{ status: 'expired' }, 'expired'],
-])('%o reads %s', (row, text) => {
+])('%o is shown as %s', (row, text) => {
   expect(badgeText(row)).toBe(text);
 });
 
@@ -17,7 +17,7 @@ test.each([
   [3725, '1时02分05秒'],
   [65, '1分05秒'],
   [-1, '未记录'],
-])('%i s read %s', (seconds, text) => {
+])('%i seconds are shown as %s', (seconds, text) => {
   const at = (offset: number) => new Date(1e12 + offset * 1000).toISOString();
   expect(taskElapsed({ status: 'done', createdAt: at(0), completedAt: at(seconds) })).toBe(text);
 });

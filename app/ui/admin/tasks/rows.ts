@@ -1,10 +1,10 @@
-// One task as the cloud lists it, and the words in which the console tells its state, source and time.
+// A task in the cloud's list, and the texts for its state, source and time.
 import { customerErrorMessage } from '../../../rules/notice.ts';
 import { own } from '../../../rules/records.ts';
 import { describe } from '../../../rules/task-presentation.ts';
 import { timeOf } from '../../kit/times.ts';
 
-/** The upscale that a model's results get before they are delivered. "loading" and `readError` are the console's own. */
+/** The upscaling of a result before its delivery. Only the console itself sets the status "loading" and `readError`. */
 export interface AdminUpscaleJob {
   taskId?: string;
   status: string;
@@ -48,7 +48,7 @@ export interface AdminTaskRow {
   expiresAt?: string;
   expires_at?: string;
   error?: unknown;
-  /** Empty: it could not be had. Absent: the cloud has not told it yet. */
+  /** Empty if the provider hasn't given one. Absent if the cloud doesn't report it. */
   upstreamTaskId?: string;
   upstreamIdType?: string;
   queueTaskId?: string;
@@ -118,7 +118,7 @@ export function normalizeTaskStatus(value: unknown): string {
 export const statusName = (status?: string): string => own(taskStatusNames, normalizeTaskStatus(status)) ?? String(status);
 export const isActive = (row: AdminTaskRow): boolean => ['pending', 'processing'].includes(normalizeTaskStatus(row.status));
 export const hasSucceeded = (row: AdminTaskRow): boolean => normalizeTaskStatus(row.status) === 'succeeded';
-/** A task of its own, not the trace of a submission that failed or is not confirmed yet. */
+/** A real task, not the record of a submission that failed or isn't confirmed yet. */
 export const isAccepted = (row: AdminTaskRow): boolean =>
   row.recordKind !== 'submission_receipt' && row.recordKind !== 'submission_pending';
 export const isVideo = (row: AdminTaskRow): boolean => row.kind !== 'image' && row.kind !== 'upscale';

@@ -57,7 +57,7 @@ interface PictureProps {
   addresses: ImageAddresses | null;
   caption: string;
   alt: string;
-  /** What a reader hears for the button and for the link, and the link's words. */
+  /** The names of the button and the link for screen readers, and the link's text. */
   names: { enlarge: string; download: string; link: string };
   large: LargeView;
 }

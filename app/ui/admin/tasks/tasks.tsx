@@ -55,7 +55,7 @@ export function createTasksTab(admin: AdminConsole): ConsoleTab {
   const monitor = new TaskMonitor(admin);
   const downloads = createTaskDownloads(admin.redraw);
   const { taskSelection } = monitor;
-  /** What is typed counts from the next search or change of a filter on. */
+  /** The text in the search field. It is used from the next search or filter change on. */
   const typed = { search: '' };
 
   const ticking = poll(async () => admin.redraw(), {

@@ -10,13 +10,13 @@ export interface NamesAccount {
   loginName?: string;
 }
 
-/** What the list knows of a record's account; the record's own login name wins. */
+/** The account of a record, completed from the account list. The record's own login name is preferred. */
 function taskAccountUser({ data }: AdminConsole, { username, loginName }: NamesAccount): Partial<UserAccount> {
   const listed = data.user(username ?? '');
   return { ...listed, username, loginName: loginName || listed?.loginName };
 }
 
-/** The account of any record, by the name its owner knows. A click copies that name. `plain` leaves out a customer's site. */
+/** The account's name, as its owner knows it. A click copies it. `plain` leaves out the site of a site's customer. */
 export function taskAccountMarkup(admin: AdminConsole, row: NamesAccount, { plain = false } = {}): VNode {
   const user = taskAccountUser(admin, row);
   const { name } = adminAccountIdentity(user);

@@ -16,7 +16,7 @@ export function adminAccountName(user: Partial<UserAccount>): string {
   return customer ? `${name} · ${site || '子站客户'}` : name;
 }
 
-/** Also for a name that is not in the list. */
+/** Also works for an account that isn't in the list. */
 export const nameIn = (data: ConsoleData, username: string): string => adminAccountName(data.user(username) ?? { username });
 
 export const STATUS_LABELS = { active: '正常', blocked: '已拉黑', pending: '历史未审核（非停用）', unknown: '未知' };
@@ -32,7 +32,7 @@ function accountType(user: UserAccount): string {
   return user.role === 'user' && user.agentUsername ? 'employee' : (user.role ?? '');
 }
 
-/** A studio works with its team's wallet. */
+/** For a studio, the balance of its team's wallet. */
 export const balanceOf = (user: UserAccount): number | undefined => (user.role === 'studio' ? user.agentBalance : user.credits);
 
 export const hasApiAccess = (user: UserAccount): boolean => user.apiAccessEnabled === true || user.apiAccessEnabled === 1;
@@ -70,7 +70,7 @@ export function findUsers(users: readonly UserAccount[], { search, type, team, s
   return matches.sort((a, b) => a.admin - b.admin || b.balance - a.balance || b.exact - a.exact).map(match => match.user);
 }
 
-/** Every studio, every owner that an employee names, and the chosen one even when it is neither any more. */
+/** All studios, all owners that employees name, and the chosen owner, even if it is no longer one of these. */
 export function ownerOptions(users: readonly UserAccount[], chosen: string): { value: string; label: string }[] {
   const owners = new Map<string, string>();
   for (const user of users) if (user.role === 'studio') owners.set(user.username, user.loginName || user.username);

@@ -1,4 +1,5 @@
-// What an operator does to an account, money aside. Rows may be replaced at any moment, so each action finds its account anew.
+// An operator's actions on an account, except those with money. The list may change at any time, so each action looks its account
+// up again.
 import { Failure } from '../../../rules/failure.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import type { AdminConsole } from '../frame/console.ts';
@@ -19,7 +20,7 @@ export function createAccountActions(admin: AdminConsole, tell: (message: Messag
     await data.loadData();
   }
 
-  /** The cloud doesn't know the account: either somebody else was faster, or it can't delete it. */
+  /** Called if the cloud doesn't know the account: another operator has deleted it, or this cloud can't delete it. */
   async function explainUnknown(user: UserAccount, refusal: unknown): Promise<void> {
     type Reply = { users?: UserAccount[]; capabilities?: { managedUserDeletion?: boolean } };
     const { users, capabilities } = await request<Reply>('/api/admin/users').catch(() => {

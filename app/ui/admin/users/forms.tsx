@@ -1,4 +1,4 @@
-// A new account, and another password for one that exists.
+// The forms for a new account and for a new password.
 import type { VNode } from 'preact';
 import { messageOf } from '../../../rules/failure.ts';
 import { Button } from '../../kit/design/button.tsx';

@@ -28,7 +28,7 @@ interface Draft {
   typed: Map<string, string>;
 }
 
-/** What was typed for each account when the sign-in ended. It stays with the prices that it changes, so that another's change is noticed. */
+/** Unsaved prices by account, kept if the sign-in ends. Their `revision` shows the cloud if another operator has saved since. */
 const interrupted = new WeakMap<AdminConsole, Map<string, Draft>>();
 
 function isChanged({ pricing, typed }: Draft): boolean {

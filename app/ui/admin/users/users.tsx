@@ -55,7 +55,7 @@ export function createUsersTab(admin: AdminConsole): ConsoleTab {
     document.getElementById('userSearchInput')?.focus();
   }
 
-  /** Ten thousand accounts are sorted when the list or a filter changes, not at every drawing. */
+  /** Sorts only after a change of the list or the filters, because sorting ten thousand accounts at every redraw is slow. */
   function matches() {
     if (found?.of !== data.allUsers || found.by !== filters)
       found = {

@@ -1,5 +1,5 @@
-// A board with all its media as one file. An import takes only what it knows, gives everything new ids, and is checked whole
-// before anything on the page changes.
+// Exports and imports a board with all its media as one file. An import keeps only the fields it knows and gives everything new
+// ids. It checks the whole file before anything on the page changes.
 import { fromBase64, toBase64 } from '../../../rules/bytes.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { type JsonObject, objectOf, own, parseJson, stringOf } from '../../../rules/records.ts';
@@ -37,11 +37,11 @@ const NOT_OURS = '请选择此工作台导出的画布文件。';
 interface BoardFile {
   file: Blob;
   name: string;
-  /** False when it is beyond what an import takes. */
+  /** False if the file is too large to be imported again. */
   importable: boolean;
 }
 
-/** Built from parts: no text could hold a large board. */
+/** Builds the file from parts, because a large board is too long for one string. */
 export async function exportBoard(
   open: CanvasBoard,
   loadMedia: (node: CanvasNode) => Promise<Blob | undefined>,
@@ -76,7 +76,7 @@ const among = <T>(values: readonly [T, ...T[]], value: unknown): T => values.fin
 const isCoordinate = (value: unknown): value is number => typeof value === 'number' && Math.abs(value) < MAX_COORDINATE;
 const isNodeType = (value: unknown): value is NodeType => isText(value) && Object.hasOwn(KINDS, value);
 
-/** Still with the file's own ids. */
+/** The card keeps the ids from the file; `importBoard` replaces them. */
 function readNode(card: JsonObject): CanvasNode {
   const { id, type, x, y, duration, videoResolution, groupId } = card;
   if (!isText(id) || !isNodeType(type) || !isCoordinate(x) || !isCoordinate(y)) throw new Failure('画布节点数据无效。');

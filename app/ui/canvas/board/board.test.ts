@@ -8,7 +8,7 @@ import { assembledPrompt, labelInputs } from './references.ts';
 import { resultPreviewUrl } from './result-media.ts';
 import { BoardStore } from './store.ts';
 
-// The simulated document's own files can't be stored or read.
+// The `File` of the simulated browser can't be stored or read, so use the one of Node.js.
 vi.stubGlobal('Blob', Blob);
 const picture = (name = '灯.png') => new File(['picture'], name, { type: 'image/png' }) as unknown as globalThis.File;
 
@@ -25,7 +25,7 @@ async function openBoard() {
   return { store, editor, board };
 }
 
-test('media is written once, and after a failed write with the next', async () => {
+test('media is stored once; after a failed write, the next save stores it', async () => {
   const { store, editor, board } = await openBoard();
   const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementationOnce(() => {
     throw new Error('full');
@@ -46,7 +46,7 @@ test('a board that is being deleted is not written back', async () => {
   await expect(store.read(board.id)).rejects.toThrow('这张画布不存在');
 });
 
-test('copies keep their inner links, labels and group; a group of one dissolves', async () => {
+test('copies keep the links between them, their labels and their group; a group with one card left dissolves', async () => {
   const { editor, board } = await openBoard();
   editor.addNode('image');
   const target = board.nodes[0]!;
@@ -64,7 +64,7 @@ test('copies keep their inner links, labels and group; a group of one dissolves'
   expect(board.nodes.map(node => Boolean(node.groupId))).toEqual([true, true, false]);
 });
 
-test('undo leaves a reverse prompt with its picture, and only with that', async () => {
+test('undo keeps a reverse prompt as long as the card shows the same picture', async () => {
   const { editor, board } = await openBoard();
   await editor.importMedia([picture()]);
   await editor.uploadToNode(board.nodes[0]!.id, picture('河.png'));
@@ -87,7 +87,7 @@ const jobOf = (node: CanvasNode): CanvasJob => ({
   request: { prompt: '灯' },
 });
 
-test('the first result fills its empty card, the others are linked from it, and none comes twice', async () => {
+test('the first result fills the empty card, the others are linked from it, and no result is added twice', async () => {
   const { editor, board } = await openBoard();
   editor.addNode('image');
   const job = jobOf(board.nodes[0]!);
@@ -100,7 +100,7 @@ test('the first result fills its empty card, the others are linked from it, and 
   expect(board.edges).toHaveLength(1);
 });
 
-test('results outlast the undo of all that came before them; deleting one is a step like any other', async () => {
+test('results stay when earlier steps are undone; deleting a result can be undone like any other step', async () => {
   const { editor, board } = await openBoard();
   const shown = () => board.nodes.flatMap(({ resultUrl }) => resultUrl ?? []).sort();
   const goThrough = (step: 'undo' | 'redo') => {
@@ -108,7 +108,7 @@ test('results outlast the undo of all that came before them; deleting one is a s
   };
   editor.addNode('image');
   const source = board.nodes[0]!;
-  // Redo leads to a state in which the card holds a file of the user's own.
+  // After this undo, redo leads to a state in which the card holds a file of the user's own.
   await editor.uploadToNode(source.id, picture());
   editor.history('undo');
   editor.apply(jobOf(board.nodes[0]!), [
@@ -148,12 +148,12 @@ test.each<[object, string]>([
   await expect(importBoard(file, (await openBoard()).board)).rejects.toThrow(message);
 });
 
-test('another file is refused in words for its user', async () => {
+test('importing some other kind of file fails with a message for the user', async () => {
   const { board } = await openBoard();
   await expect(importBoard(new globalThis.Blob(['PK']), board)).rejects.toThrow('请选择此工作台导出的画布文件。');
 });
 
-test('an export says when it is beyond the import, and its slices join', async () => {
+test('an export says when it is too large to be imported; media encoded in slices is read back unchanged', async () => {
   const { editor, board } = await openBoard();
   await editor.importMedia([picture()]);
   const bytes = Buffer.alloc(2_000_000, 'abcdefg');

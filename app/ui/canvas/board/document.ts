@@ -21,7 +21,7 @@ export interface Point {
   y: number;
 }
 
-/** A world point is drawn at (x + wx × z, y + wy × z) from the viewport's corner. */
+/** The point (wx, wy) of the board is drawn at (x + wx × z, y + wy × z) from the viewport's corner. */
 export interface View extends Point {
   z: number;
 }
@@ -29,7 +29,7 @@ export interface View extends Point {
 export interface ReversePromptRecord {
   /** The media that the record is about. */
   asset: string;
-  /** The exact body, for as long as it has no answer. */
+  /** The exact request body, kept until an answer arrives. */
   request?: object;
   result: string;
   error: string;
@@ -42,9 +42,9 @@ export interface CanvasNode extends Point {
   type: NodeType;
   name: string;
   text?: string;
-  /** The id of its media. Copies of a card share it. */
+  /** The id of the card's media. Copies of a card share it. */
   asset?: string;
-  /** Where a generated result is read; its bytes are not stored with the board. */
+  /** The address of a generated result. Its bytes are not stored with the board. */
   resultUrl?: string;
   prompt?: string;
   mode?: Mode;
@@ -67,14 +67,14 @@ export interface CanvasEdge {
   to: string;
 }
 
-/** Its point is where the source card stood when the job began. */
+/** x and y are the place of the source card when the job began. */
 export interface CanvasJob extends Point {
   id: string;
   nodeId: string;
   model: string;
   status: string;
   message: string;
-  /** The indexes of the results that are cards already. */
+  /** The indexes of the results that already have a card. */
   applied?: number[];
   kind?: 'video';
   owner?: string;
@@ -84,11 +84,11 @@ export interface CanvasJob extends Point {
 
 export interface CanvasImageJob extends CanvasJob {
   request: ImageJobRequest;
-  /** Older boards don't tell. */
+  /** Missing in older boards. */
   orderedAt?: number;
   error?: string;
   failed?: number;
-  /** The indexes of the pictures that need no copy any more. */
+  /** The indexes of the pictures that don't need to be copied any more. */
   copied?: number[];
 }
 
@@ -117,7 +117,7 @@ export interface CanvasUpscaleJob extends CanvasJob {
 export interface CanvasBoard {
   version: 1;
   id: string;
-  /** Empty for a board from before projects. */
+  /** Empty for a board that is older than projects. */
   projectId: string;
   name: string;
   updatedAt: number;

@@ -1,5 +1,5 @@
-// The selection, and every edit of the open board's cards and links, with undo. An edit checks first and then changes, so a
-// refused one leaves no trace.
+// The selection, and every edit of the open board's cards and links, with undo. Each edit checks everything before it changes
+// anything, so a refused edit leaves the board as it was.
 import { Failure } from '../../../rules/failure.ts';
 import { cut } from '../../../rules/text.ts';
 import {
@@ -35,7 +35,7 @@ export interface JobResult {
   resultUrl: string;
 }
 
-/** Puts a result into a state that undo or redo may bring back, as if it had been there already. */
+/** Adds a result to a stored undo or redo state, as if the result had been there already. */
 function addResult({ nodes, edges }: Snapshot, result: CanvasNode, sourceId: string): void {
   const same = nodes.find(({ id }) => id === result.id);
   if (same && !same.asset) {
@@ -44,14 +44,14 @@ function addResult({ nodes, edges }: Snapshot, result: CanvasNode, sourceId: str
     return;
   }
   const card = structuredClone(result);
-  // There, the card holds another file.
+  // In this state, the card with the same id holds another file, so the result becomes a card of its own.
   if (same) Object.assign(card, { id: newId(), x: card.x + COPY_OFFSET, y: card.y + COPY_OFFSET });
   if (card.id !== sourceId && nodes.some(({ id }) => id === sourceId)) edges.push(newEdge(sourceId, card.id));
   nodes.push(card);
   cleanGroups(nodes);
 }
 
-/** What editing needs of the drawn board. */
+/** What the editor needs from the drawn board. */
 interface Surface {
   boxOf(node: CanvasNode): Box;
   center(): Point;
@@ -93,7 +93,7 @@ export class Editor {
     return new Set(this.selectedNodes.flatMap(node => node.groupId ?? []));
   }
 
-  /** For another board. The tool stays. */
+  /** Prepares for another board. The selected tool stays. */
   reset(): void {
     this.stacks = { undo: [], redo: [] };
     this.closedFor = '';
@@ -108,7 +108,7 @@ export class Editor {
     this.surface.redraw();
   }
 
-  /** Selects, and lets the card's settings show again. */
+  /** Selects the cards, and shows the settings again if the user has closed them. */
   choose(ids: Iterable<string>): void {
     this.closedFor = '';
     this.select(ids);
@@ -158,7 +158,7 @@ export class Editor {
     const restored = this.stacks[step].pop();
     if (!restored) return;
     this.stacks[step === 'undo' ? 'redo' : 'undo'].push(this.snapshot());
-    // A reverse prompt has been paid for: it stays with its picture, whatever else is taken back.
+    // A reverse prompt has been paid for, so it stays with its picture whatever the user undoes.
     for (const { id, asset, reversePrompt } of this.nodes.filter(node => node.reversePrompt)) {
       const same = restored.nodes.find(node => node.id === id && node.asset === asset);
       if (same) same.reversePrompt = reversePrompt;
@@ -170,12 +170,12 @@ export class Editor {
 
   // Cards
 
-  /** One step of undo. */
+  /** Changes the fields as one undo step. */
   set(node: CanvasNode, fields: Partial<CanvasNode>): void {
     this.edit(() => Object.assign(node, fields));
   }
 
-  /** A keystroke: the field took the step of undo when it got the focus. */
+  /** Called on every keystroke. The undo step was recorded when the field got the focus. */
   type(id: string, fields: Pick<CanvasNode, 'text' | 'prompt'>): void {
     Object.assign(this.store.node(id) ?? {}, fields);
     this.changed();
@@ -230,8 +230,8 @@ export class Editor {
   }
 
   /**
-   * Each result becomes a card once. It has been paid for, so no undo of earlier steps takes it away. The job's runner records the
-   * change and saves, together with the job.
+   * Adds each result as a card, once. Results have been paid for, so undoing earlier steps doesn't remove them. The job's runner
+   * marks the board as changed and saves it together with the job.
    */
   apply(job: CanvasJob, results: readonly JobResult[]): void {
     const applied = (job.applied ??= []);

@@ -37,7 +37,7 @@ export function boundsOf(boxes: readonly Box[]): Box {
 
 export const boxBetween = (a: Point, b: Point): Box => boundsOf([a, b].map(({ x, y }) => ({ x, y, width: 0, height: 0 })));
 
-/** The first free place for a new card of this height, in rows of four from around the point. */
+/** The first free place for a new card of this height, searched in rows of four that start near the point. */
 export function placement(cards: readonly Box[], point: Point, height: number): Point {
   const start = { x: point.x - 170, y: point.y - 100 };
   const taken = cards.map(card => ({ ...card, width: card.width + 30, height: card.height + 20 }));
@@ -58,13 +58,13 @@ export function linkPath(start: Point, end: Point): string {
   return `M${start.x} ${start.y}C${start.x + reach} ${start.y} ${end.x - reach} ${end.y} ${end.x} ${end.y}`;
 }
 
-/** With room for the title above. */
+/** The frame around a group, with space for its title above the cards. */
 export function groupFrame(members: readonly Box[]): Box {
   const { x, y, width, height } = boundsOf(members);
   return { x: x - 24, y: y - 60, width: width + 48, height: height + 84 };
 }
 
-/** The part of the board in view, with a margin in parts of the viewport's size. */
+/** The part of the board in view, with a margin on each side: 0.5 adds half of the viewport's size. */
 export function seenArea({ x, y, z }: View, { width, height }: Size, margin: number): Box {
   const grown = 1 + 2 * margin;
   return {
@@ -82,7 +82,7 @@ export function gridLines({ width, height }: Size, cell: number): string {
   return path;
 }
 
-/** All cards, clear of the bars above and below. */
+/** Shows all cards, none of them under the bars above and below. */
 export function fittingView(cards: readonly Box[], viewport: Size): View {
   if (!cards.length) return { x: 0, y: 0, z: 1 };
   const all = boundsOf(cards);
@@ -91,7 +91,7 @@ export function fittingView(cards: readonly Box[], viewport: Size): View {
   return { x: (viewport.width - all.width * z) / 2 - all.x * z, y: 90 + (area.height - all.height * z) / 2 - all.y * z, z };
 }
 
-/** One card, with room for its settings below. */
+/** Shows one card, with space for its settings below. */
 export function centredView(card: Box, viewport: Size): View {
   const z = clamp(Math.min((viewport.width - 60) / card.width, (viewport.height - 440) / card.height), 0.4, 1);
   const top = Math.max(120, (viewport.height - 340 - card.height * z) / 2);

@@ -1,4 +1,4 @@
-// The cards linked into a card: how its prompt names them, and the prompt that they make together.
+// The cards that are linked into a card: how its prompt names them, and the combined prompt.
 import { type CanvasBoard, type CanvasNode, isMediaType, type NodeType } from './document.ts';
 
 const PREFIXES: Record<NodeType, string> = {
@@ -12,7 +12,7 @@ const PREFIXES: Record<NodeType, string> = {
 export const isReferenceLabel = (label: unknown): label is string =>
   typeof label === 'string' && /^(?:参考图|参考视频|参考音频|文本|配置)\d{1,6}$/.test(label);
 
-/** In the board's order, each once. */
+/** The cards that are linked into this one, in the board's order, each only once. */
 export function inputsOf(board: CanvasBoard, node: CanvasNode): CanvasNode[] {
   const sources = new Set(board.edges.filter(edge => edge.to === node.id).map(edge => edge.from));
   return board.nodes.filter(({ id }) => sources.has(id));
@@ -20,7 +20,10 @@ export function inputsOf(board: CanvasBoard, node: CanvasNode): CanvasNode[] {
 
 export const labelOf = (node: CanvasNode, input: CanvasNode): string => node.referenceLabels?.[input.id] ?? input.name;
 
-/** Labels the inputs that have none. A number is never given twice: the prompt may still cite it. True when any was added. */
+/**
+ * Labels the inputs that have no label yet, and returns true if there were any. A number is never used again, because the prompt
+ * may still mention it.
+ */
 export function labelInputs(node: CanvasNode, inputs: readonly CanvasNode[]): boolean {
   const unlabelled = inputs.filter(input => !node.referenceLabels?.[input.id]);
   for (const { id, type } of unlabelled) {
@@ -32,13 +35,13 @@ export function labelInputs(node: CanvasNode, inputs: readonly CanvasNode[]): bo
   return unlabelled.length > 0;
 }
 
-/** What is sent: the linked texts, then the card's own prompt. */
+/** The prompt that is sent: the linked texts, then the card's own prompt. */
 export const promptOf = (node: CanvasNode, inputs: readonly CanvasNode[]): string =>
   [...inputs.filter(input => input.type === 'text').map(input => input.text), node.prompt]
     .flatMap(text => text?.trim() || [])
     .join('\n\n');
 
-/** What is copied: the prompt, and the list of the linked media. */
+/** The prompt as the user copies it, followed by the list of the linked media. */
 export function assembledPrompt(node: CanvasNode, inputs: readonly CanvasNode[]): string {
   const media = inputs.filter(input => isMediaType(input.type));
   const lines = media.map(input => `${labelOf(node, input)} · ${input.name}${input.asset ? '' : '（尚未上传）'}`);

@@ -13,7 +13,7 @@ const PREVIEWS = { count: 64, bytes: 16 * 1024 * 1024, bytesEach: 2 * 1024 * 102
 
 type ResultNode = Pick<CanvasNode, 'type' | 'resultUrl'>;
 
-/** Empty for every address but that of an image job's picture or a task's video on this origin. */
+/** Returns an empty string unless the address is an image job's picture or a task's video on this origin. */
 export function resultPreviewUrl({ type, resultUrl }: ResultNode, origin = location.origin, full = false): string {
   if (!resultUrl || !URL.canParse(resultUrl, origin)) return '';
   const url = new URL(resultUrl, origin);
@@ -34,7 +34,7 @@ function discard(reply: Response, message: string): never {
 interface LoadOptions {
   owner?: string;
   signal?: AbortSignal;
-  /** False once account, board or card are no longer those that the load was begun for. */
+  /** Returns false when the account, the board or the card has changed since the load began. */
   current?: () => boolean;
 }
 
@@ -63,7 +63,7 @@ async function readPreview(address: string, signal: AbortSignal): Promise<Blob> 
   const bytes = await readBounded(reply.body, PREVIEWS.bytesEach, () => new Failure('预览过大'));
   const picture = new Blob([bytes], { type: reply.headers.get('Content-Type') ?? '' });
   if (!picture.type.startsWith('image/')) throw new Failure('预览格式无效');
-  // What doesn't decode is never kept.
+  // Fails for a picture that can't be decoded, so that it isn't cached.
   (await createImageBitmap(picture)).close();
   return picture;
 }

@@ -1,5 +1,5 @@
-// The open board, its media, and the account's stored boards. Writes go strictly one after another, each with a copy of the
-// board as it was when the write was asked for; a failed one leaves the board in memory, and the next writes all of it again.
+// The open board, its media, and the account's stored boards. Writes run one after another. Each stores a copy of the board as it
+// was when the write was requested. If a write fails, the board stays in memory, and the next write stores everything again.
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
@@ -16,7 +16,7 @@ interface Rows {
 }
 
 interface BoardStoreOptions {
-  /** The project whose boards the page shows; empty among the boards from before projects. */
+  /** The project whose boards the page shows. Empty for the boards that are older than projects. */
   projectId: string;
   belongs(board: CanvasBoard): boolean;
   /** The status line or the list has changed. */
@@ -38,7 +38,7 @@ export class BoardStore {
   saveFailed = false;
   /** The sign-in has ended: nothing is recorded or written any more. */
   ended = false;
-  /** The id of a board that may not be written again. */
+  /** The id of the board that is being deleted: it must not be written again. */
   deleting = '';
   readonly previews = createCanvasImagePreviews();
 
@@ -91,7 +91,7 @@ export class BoardStore {
     };
   }
 
-  /** The board that is open stays the same object, so that its jobs go on undisturbed. */
+  /** Returns the same object if the board is open already, so that its jobs can continue. */
   async read(id: string): Promise<BoardContent> {
     if (this.board?.id === id) return { board: this.board, media: new Map(this.media) };
     return this.db.run(['boards', 'media'], 'readonly', async tx => {
@@ -109,7 +109,7 @@ export class BoardStore {
     });
   }
 
-  /** Makes it the open board. The caller has saved the one before, and saves this one at once. */
+  /** Makes this the open board. The caller has saved the previous board, and saves this one right afterwards. */
   adopt({ board, media }: BoardContent): void {
     if (board !== this.board) this.close();
     this.board = board;
@@ -118,7 +118,7 @@ export class BoardStore {
     stored(storedKeys.lastCanvas(this.owner)).set(board.id);
   }
 
-  /** A job's own changes leave the status line alone. */
+  /** With `background`, the status line doesn't change: for a job's own changes. */
   markChanged({ background = false } = {}): void {
     if (this.ended) return;
     this.revision++;
@@ -151,12 +151,12 @@ export class BoardStore {
     return this.lastWrite;
   }
 
-  /** For callers that don't wait: the status line and a notice tell of a failure. */
+  /** For callers that don't wait. The status line and a notice report a failure. */
   saveQuietly(): void {
     this.save().catch(() => {});
   }
 
-  /** When no write is under way any more, however the last one ended. */
+  /** Resolves when the last write has ended, whether it succeeded or failed. */
   settled(): Promise<void> {
     return this.lastWrite.catch(() => {});
   }
@@ -176,14 +176,14 @@ export class BoardStore {
     }
   }
 
-  /** A write that was asked for still completes. */
+  /** Closes the board because the sign-in has ended. A write that was already requested still completes. */
   end(): void {
     if (this.unsaved) this.saveQuietly();
     this.ended = true;
     this.close();
   }
 
-  /** Gives the file's media id. */
+  /** Keeps the file for the board and returns its media id. */
   addMedia(file: Blob): string {
     const id = newId();
     this.media.set(id, file);
@@ -204,7 +204,7 @@ export class BoardStore {
     return address;
   }
 
-  /** The whole file: from memory, else the generated result. Nothing for a card without media. */
+  /** The whole file: from memory, else the generated result. Undefined for a card without media. */
   async loadMedia(node: CanvasNode): Promise<Blob | undefined> {
     const { board, owner } = this;
     const { id, asset, resultUrl } = node;
@@ -257,7 +257,7 @@ export class BoardStore {
     this.previews.reset();
     for (const address of this.addresses.values()) URL.revokeObjectURL(address);
     this.addresses.clear();
-    // A new map: a write that is still waiting reads the old one.
+    // Start a new map, because a write that is still waiting reads the old one.
     this.media = new Map();
   }
 }

@@ -1,5 +1,5 @@
-// The cloud keeps a picture for a day. Each one is copied into the board's project as soon as it is there; a copy that fails is
-// tried again while the board is open, and whenever it opens.
+// The cloud keeps a picture for a day, so each picture is copied into the board's project as soon as it is ready. A failed copy
+// is tried again while the board is open, and each time the board is opened.
 import { objectOf } from '../../../rules/records.ts';
 import { pool } from '../../../rules/queue.ts';
 import { library } from '../../kit/assets/project-exchange.tsx';
@@ -11,7 +11,7 @@ import type { BoardStore } from '../board/store.ts';
 const AT_ONCE = 2;
 const RETRY_AFTER_MS = 60_000;
 
-/** Copies what the open board's jobs have made so far. Nothing waits for it. */
+/** Returns a function that starts to copy all new pictures of the open board's jobs. Callers don't wait for the copies. */
 export function createImageCopies(store: BoardStore): () => void {
   const places = pool(AT_ONCE);
   const running = new Set<string>();
@@ -30,7 +30,7 @@ export function createImageCopies(store: BoardStore): () => void {
       await places.run(undefined, () => copyImage(library(), { owner, projectId, id, address, name, prompt }));
     } catch (error) {
       if (objectOf(error)['status'] !== GONE) {
-        // One timer for all that have failed: each would try all of them again.
+        // One timer is enough for all failed copies, because `copyAll` tries all of them again.
         clearTimeout(retry);
         retry = setTimeout(copyAll, RETRY_AFTER_MS);
         return;

@@ -1,4 +1,4 @@
-// Pictures from a card. The job's id is chosen here, so whatever is sent again names the same job and is paid once.
+// Generates pictures from a card. The job's id is chosen here, so a repeated request names the same job and is paid only once.
 import { Failure } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';
 import { objectOf, own, stringOf } from '../../../rules/records.ts';
@@ -29,7 +29,7 @@ const UPLOAD_MS = 45_000;
 const REFUSALS = [400, 402, 409, 410, 422];
 const UNKNOWN = 404;
 
-/** A service without tiers has one, made of its own sizes and model. */
+/** A service without tiers gets a single one, made of its own sizes and model. */
 export function tiersOf({ resolutions, sizes = {}, model }: ImageGenerationConfig): Record<string, ImageTier> {
   return resolutions ?? { '1k': { label: '标准', sizes, model } };
 }

@@ -9,10 +9,13 @@ export interface Jobs {
   images: ImageJobs;
   videos: VideoJobs;
   resume(): void;
-  /** The card's running job, else the last one of the kind that it generates. */
+  /** The card's running job. If none is running, the last job of the kind that the card generates. */
   state(node: CanvasNode): CanvasJob | undefined;
   isGenerating(node: CanvasNode): boolean;
-  /** A video holds a restart up until it is finished or the cloud doesn't know it; a picture or an upscale while it is followed. */
+  /**
+   * True while a restart has to wait. A video delays it until the video is finished or the cloud doesn't know it; a picture or an
+   * upscale delays it while it is being followed.
+   */
   holdsUpRestart(): boolean;
 }
 

@@ -45,7 +45,7 @@ test.each([
   ['an hour ago', HOUR, ['GET', 'POST'], 'completed'],
   ['two days ago', 48 * HOUR, ['GET'], 'failed'],
   ['on an older board', undefined, ['GET'], 'failed'],
-])('a picture that was ordered %s and that the cloud does not know', async (_, age, sent, status) => {
+])('an image job that the cloud does not know is sent again only within a day: ordered %s', async (_, age, sent, status) => {
   const methods: string[] = [];
   vi.stubGlobal('fetch', async (_path: string, { method = '' }) => {
     methods.push(method);
@@ -56,7 +56,7 @@ test.each([
   expect([methods, job.status]).toEqual([sent, status]);
 });
 
-test('a picture is copied until that has succeeded, or until it is gone', async () => {
+test('copying a picture is tried until it succeeds or the picture is gone', async () => {
   const tries: string[] = [];
   const request = vi.fn(async (_path: string, { body }: { body: string }) => {
     const { id, projectId, sourceImageId } = JSON.parse(body);
@@ -73,7 +73,7 @@ test('a picture is copied until that has succeeded, or until it is gone', async 
   expect(tries.sort()).toEqual(['j-0', 'j-0', 'j-2']);
 });
 
-test('while nothing can be copied, each picture is tried once a minute', async () => {
+test('while copying fails, each picture is tried once a minute', async () => {
   const request = vi.fn(async () => {
     await new Promise(resolve => setTimeout(resolve, 500));
     throw new Error('offline');
@@ -101,8 +101,8 @@ function videoJob(failure: object, made = Date.now()) {
 const IN_DOUBT = { status: 422, submissionOutcomeUnknown: true };
 const LOOKING = '正在核对原提交，请勿重复生成；暂未查到记录，可联系管理员核对';
 
-// The cloud shuts the key of an order that it doesn't know. Where it can't, only the question where the order is remains, and that
-// keeps no update waiting.
+// When the cloud doesn't know an order, it closes the order's key, so that the order can't arrive later. If the key can't be
+// closed, the page only keeps asking about the order, and that doesn't delay an update.
 test.each<[string, object, number, [number, object], string]>([
   [
     'refused',
@@ -118,7 +118,7 @@ test.each<[string, object, number, [number, object], string]>([
     [200, { state: 'not_submitted', message: '视频未提交' }],
     '0 段视频已完成，部分失败：视频未提交；视频未提交',
   ],
-  ['lost, its key not shut,', IN_DOUBT, 0, [404, {}], LOOKING],
+  ['lost, with a key that could not be closed,', IN_DOUBT, 0, [404, {}], LOOKING],
   ['lost days ago', IN_DOUBT, 2 * 86_400_000, [200, { state: 'not_submitted' }], LOOKING],
 ])('a submission that was %s is not sent again', async (_, failure, age, closing, message) => {
   answer(...closing);
@@ -127,13 +127,13 @@ test.each<[string, object, number, [number, object], string]>([
   expect([submit.mock.calls.length, job.message, jobs.holdsUpRestart()]).toEqual([1, message, false]);
 });
 
-test('a video that could not be stored as submitting is not sent, and stays queued', async () => {
+test('a video whose submission could not be stored first is not sent, and stays queued', async () => {
   const { submit, job } = videoJob({});
   await resume({ videoJobs: [job] }, () => Promise.reject(new Error('full')));
   expect([submit.mock.calls, job.items[0]?.status]).toEqual([[], 'queued']);
 });
 
-test('an old upscale is found by its key; one that the cloud has lost holds no restart up', async () => {
+test('an old upscale is found by its key; an upscale that the cloud has lost does not delay a restart', async () => {
   answer(200, { ok: true, optionalJobs: [{ id: 'up-1', clientKey: 'known', status: 'succeeded', attempt: 2 }] });
   const upscaleJobs = ['known', 'lost'].map(id => ({ ...JOB, id, sourceId: 't', payload: { requestId: id } }));
   const { jobs, apply } = await resume({ upscaleJobs });

@@ -1,5 +1,5 @@
-// A prompt written from a card's picture. The request is stored on the card before it is sent; until it has an answer or has
-// failed for good, going on sends that same request again.
+// Writes a prompt from a card's picture. The request is stored on the card before it is sent. If no answer arrives, the user can
+// continue, and the same request is sent again.
 import type { VNode } from 'preact';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';
@@ -37,7 +37,7 @@ interface ReverseHost {
   toast(text: string): void;
 }
 
-/** The card is named by its id: undo puts a copy in its place. */
+/** Names the card by its id, because undo replaces cards by copies. */
 interface Target {
   board: CanvasBoard;
   nodeId: string;
@@ -55,7 +55,7 @@ export function createCanvasReverse({ store, editor, assertProject, run, toast }
   let dialog: OpenDialog | undefined;
   let running = false;
   let text = '';
-  /** A failure for which the card has no record. */
+  /** The error message when the card has no record that could hold it. */
   let failure = '';
 
   function card(): CanvasNode | undefined {

@@ -1,6 +1,6 @@
-// Videos from a card, paid through the video page's service. Each video has its own key. It is submitted only when the cloud
-// doesn't know that key and "submitting" is stored; from then on it is only ever looked up. An order that never arrived ends
-// when the cloud has shut its key.
+// Generates videos from a card, paid through the video page's service. Each video has its own key. It is submitted only if the
+// cloud doesn't know that key and the status "submitting" is stored; from then on it is only looked up. An order that never
+// arrived ends when the cloud has closed its key.
 import { resourcePath } from '../../../rules/cloud-paths.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';
@@ -35,17 +35,17 @@ const WAIT_MS = { usual: 5000, least: 2500, most: 30_000, undecided: 10_000, ser
 
 type VideoWatch = Watch<CanvasVideoJob>;
 
-/** An order may be on its way for this long. After a day the cloud may have forgotten one that it had taken. */
+/** An order may be on its way for `graceMs`. After `mostMs`, a day, the cloud may have forgotten an order that it accepted. */
 const CLOSING = { graceMs: 30_000, mostMs: 86_400_000, requestMs: 15_000 };
 
-/** Since when the cloud has said that it doesn't know an order that was sent. */
+/** For each order that was sent but that the cloud doesn't know: when the cloud first said so. */
 const unknownSince = new WeakMap<CanvasVideoItem, number>();
-/** Orders whose key the cloud neither knows nor shuts: looking for them may never end. */
+/** Orders whose key the cloud neither knows nor closes. Looking for them may never end. */
 const lost = new WeakSet<CanvasVideoItem>();
 
 let ownFrame: HTMLIFrameElement | undefined;
 
-/** Outside the workspace the page keeps a video page of its own, out of sight. */
+/** Outside the workspace, this page keeps a hidden video page of its own. */
 function videoService(): Promise<WorkflowVideoService> {
   if (window.RozudovuWorkspace) return window.RozudovuWorkspace.videoService();
   ownFrame ??= document.body.appendChild(
@@ -123,7 +123,10 @@ async function poll(
   return job.items.some(isPending) ? WAIT_MS.usual : 0;
 }
 
-/** What became of a video without a task. An unknown key proves nothing: the cloud shuts it, and an order that exists wins. */
+/**
+ * Looks for the order of a video that has no task yet. An order that the cloud doesn't know may still be on its way, so the cloud
+ * is asked to close its key. If the order has arrived by then, the cloud answers with it instead.
+ */
 async function lookUp(
   { job, current }: VideoWatch,
   item: CanvasVideoItem,
@@ -146,7 +149,7 @@ async function lookUp(
   return answer;
 }
 
-/** Takes one video one step further, and gives the time to wait before the next. */
+/** Takes the next step for one video, and returns how long to wait before the step after that. */
 async function advance(watch: VideoWatch, item: CanvasVideoItem): Promise<number> {
   const { job } = watch;
   const service = await videoService();
@@ -168,7 +171,7 @@ async function advance(watch: VideoWatch, item: CanvasVideoItem): Promise<number
   return poll(watch, item, service);
 }
 
-/** Only a refusal ends a video: after any other failure it may be at the cloud. */
+/** Marks a video as failed only if it was refused. After any other failure, the cloud may have accepted it. */
 function noteFailure(job: CanvasVideoJob, item: CanvasVideoItem, error: Partial<VideoServiceError>): void {
   const isRejected = !error.submissionOutcomeUnknown && [400, 402, 422].includes(error.status ?? 0);
   const isRefusal = error.videoSubmitted === false || error.preSubmitValidation || error.generationFailed || isRejected;
@@ -212,7 +215,7 @@ async function drive(watch: VideoWatch): Promise<void> {
 }
 
 export interface VideoJobs extends Watchers<CanvasVideoJob> {
-  /** False also when nothing is left to do but to look for an order that the cloud doesn't know. */
+  /** Also false if the next video's order is lost: the cloud neither knows nor closes its key, so the search may never end. */
   isUnderWay(job: CanvasVideoJob): boolean;
   catalog(): Promise<VideoServiceModel[]>;
   start(node: CanvasNode): Promise<void>;

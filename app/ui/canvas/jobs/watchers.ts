@@ -1,5 +1,5 @@
-// What image, video and upscale jobs share. A job lives inside its board and is saved before its first request; one watcher
-// follows it for as long as that board is open, and its results wait until the user's hands are free.
+// What image, video and upscale jobs share. A job lives inside its board and is saved before its first request. One watcher
+// follows it as long as that board is open. Its results wait until no action and no pointer gesture is under way.
 import { Failure } from '../../../rules/failure.ts';
 import { pause } from '../../../rules/waits.ts';
 import { type CanvasBoard, type CanvasJob, type CanvasNode, isPending, MAX_NODES } from '../board/document.ts';
@@ -29,12 +29,12 @@ export interface Watch<Job> {
   wanted(): boolean;
   /** Stores the board if the job has changed since this last succeeded. */
   save(): Promise<void>;
-  /** Waits for a free moment and places the results. False when the job is no longer current by then. */
+  /** Waits until no action or gesture is under way, then places the results. False if the job is no longer current by then. */
   apply(results: readonly JobResult[]): Promise<boolean>;
 }
 
 export interface Watchers<Job> {
-  /** Stores the job and then follows it. When it can't be stored it is gone again, and nothing was sent. */
+  /** Stores the job and then follows it. If it can't be stored, it is removed again and nothing has been sent. */
   begin(board: CanvasBoard, job: Job): Promise<void>;
   resume(): void;
   /** The card's latest job. */
@@ -84,7 +84,7 @@ export function createWatchers<List extends JobList>(
       await follow({ job, isNew, current, wanted, save, apply });
     } finally {
       watched.delete(job.id);
-      // The board may have been closed and opened again while this watcher held the job's place.
+      // If the board was closed and opened again while this watcher was running, the job is a new object that isn't followed yet.
       const again = jobsOf(store.board).find(({ id }) => id === job.id);
       if (store.board && again && again !== job) void watch(store.board, again);
     }

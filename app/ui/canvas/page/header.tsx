@@ -1,4 +1,4 @@
-// The row above the open board, and what stands in the page's place until it has started.
+// The row above the open board, and the message that is shown when the page can't start.
 import type { VNode } from 'preact';
 import { Button, IconButton } from '../../kit/design/button.tsx';
 import { Blank } from '../../kit/design/marks.tsx';
@@ -57,7 +57,7 @@ export function StartFailure({ message }: { message: string }): VNode {
       </Button>
     </div>
   );
-  // What happened stands out; what to do about it follows.
+  // The first part says what happened, the others what to do about it.
   const [title = '', ...advice] = message.split('；');
   return (
     <Blank kind="fail" title={title} action={ways}>

@@ -33,7 +33,7 @@ import { assertProject, belongs, canShareProject, createProjectTransfers, enter,
 import { boardInAddress, createScreens } from './screens.ts';
 
 const NOTICE_MS = 4500;
-/** Up to here the list of cards lies over the board. */
+/** In a window up to this width, the list of cards covers the board. */
 const NARROW = '(max-width: 640px)';
 
 let closeNotice: (() => void) | undefined;
@@ -45,7 +45,7 @@ function toast(text: string, kind: 'info' | 'fail' = 'info'): void {
 
 const textOf = (error: unknown, fallback: string) => notice.text(messageOf(withUserMessage(error), fallback));
 
-/** Drawing can move the focus, whose handlers ask for drawing again: that happens afterwards, never in between. */
+/** Drawing can move the focus, and the focus handlers ask for another drawing. That one runs afterwards, not inside the first. */
 function notReentrant(draw: () => void): () => void {
   let state: 'idle' | 'drawing' | 'asked again' = 'idle';
   const isAskedAgain = () => state === 'asked again';
@@ -177,7 +177,7 @@ export async function startCanvasPage(): Promise<void> {
     await store.connect(await enter());
     if (store.ended) return;
     const named = store.summaries.find(({ id }) => id === boardInAddress());
-    // A board that can't be written now still opens: it can be exported.
+    // A board that can't be saved now still opens, so that the user can export it.
     if (named) await screens.openBoard(named.id).catch(error => (store.board ? undefined : Promise.reject(error)));
     if (store.ended) return;
     redraw();

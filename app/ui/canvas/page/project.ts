@@ -1,4 +1,4 @@
-// The project of the page's address: which boards are its own, and what passes between a board and its library.
+// The project in the page's address: which boards belong to it, and what a board exchanges with the project's library.
 import { Failure } from '../../../rules/failure.ts';
 import {
   checkProject,
@@ -17,7 +17,7 @@ import type { BoardStore } from '../board/store.ts';
 const query = new URLSearchParams(location.search);
 
 export const PROJECT_ID = query.get('project') ?? '';
-/** The view of the boards from before projects. */
+/** The page shows the boards that are older than projects. */
 const IS_LEGACY = query.get('legacy') === '1';
 
 const projects = () => window.DaveduProjects;
@@ -34,7 +34,7 @@ export function belongs({ projectId }: CanvasBoard): boolean {
   return !projectId || known.some(({ id, projectKind }) => id === projectId && projectKind !== 'canvas');
 }
 
-/** Gives the signed-in account, once workspace, library and project context know it. */
+/** Returns the signed-in account after telling it to the workspace, the library and the projects. */
 export async function enter(): Promise<string> {
   const owner = await readAccount().catch(error => {
     if (error instanceof RequestFailure && error.code !== 'desktop_network_error') return '';
@@ -91,7 +91,7 @@ export function createProjectTransfers(store: BoardStore, editor: Editor, toast:
       if (!blob) throw new Failure('请先上传或生成素材');
       const isUnchanged = () => isOpen() && store.node(id)?.asset === asset;
       if (!isUnchanged()) throw new Failure('画布素材已变化，请重新选择');
-      // The same media always addresses the same entry of the library.
+      // The same media always gets the same id, so saving it again makes no second entry in the library.
       await saveProjectMedia({
         owner,
         projectId: PROJECT_ID,

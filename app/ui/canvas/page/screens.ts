@@ -1,4 +1,4 @@
-// The way between the library and a board: opening, importing, exporting and deleting. The address names the open board.
+// Switches between the library and a board: opening, importing, exporting and deleting. The address names the open board.
 import { offerDownload } from '../../kit/media/save-file.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import { exportBoard, importBoard } from '../board/board-file.ts';
@@ -21,7 +21,7 @@ interface ScreenParts {
 export interface Screens {
   readonly isLibrary: boolean;
   showLibrary(): Promise<void>;
-  /** Without an id: a new one. */
+  /** Opens a new board if no id is given. */
   openBoard(id?: string): Promise<void>;
   deleteBoard(id: string): Promise<void>;
   rename(name: string): void;
@@ -42,7 +42,7 @@ export function createScreens({ store, editor, jobs, view, stopPlaying, redraw, 
     if (boardInAddress() !== boardId)
       history.pushState(null, '', location.pathname + location.search + (boardId && `#board=${boardId}`));
     redraw();
-    // The button that was pressed is gone, and with it the place of the keyboard.
+    // The pressed button has disappeared, and the keyboard focus with it.
     if (boardId && document.hasFocus()) elements.viewport.focus({ preventScroll: true });
   }
 

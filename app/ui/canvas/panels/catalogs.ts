@@ -8,7 +8,7 @@ const READ_MS = 15_000;
 
 type LoadState = 'idle' | 'loading' | 'ready' | 'error';
 
-/** A row of the price list has only id and name: it can be seen, but not used. */
+/** A row from the price list has only an id and a name: it is shown, but can't be used. */
 type VideoRow = Pick<VideoServiceModel, 'id' | 'name'> & Partial<VideoServiceModel>;
 
 export const isReady = (row: VideoRow | undefined): row is VideoServiceModel =>
@@ -24,7 +24,7 @@ function priceListRows(entries: unknown[]): VideoRow[] {
 }
 
 export class Catalogs {
-  /** Of the image configuration and the video price list together. */
+  /** The state of loading the image configuration and the video price list. */
   modelState: LoadState = 'idle';
   videoCatalogState: LoadState = 'idle';
   imageFailed = false;

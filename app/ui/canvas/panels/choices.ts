@@ -11,7 +11,7 @@ type Fields = Partial<CanvasNode>;
 
 export interface Choice {
   value: string;
-  /** Each with what choosing it sets on the card. */
+  /** `sets` has the fields that the card gets when the option is chosen. */
   options: (SelectOption<string> & { sets?: Fields })[];
   disabled?: boolean;
 }
@@ -36,7 +36,7 @@ function usableModel(node: CanvasNode, catalogs: Catalogs) {
   return isReady(row) ? row : undefined;
 }
 
-/** What a video card must take on so that its model offers its duration, resolution and ratio; empty when it does. */
+/** The fields that a video card has to change because its model doesn't offer their values. Empty if all values fit. */
 export function videoDefaults(node: CanvasNode, catalogs: Catalogs): Fields {
   const model = modeOf(node) === 'video' && usableModel(node, catalogs);
   if (!model) return {};
@@ -50,7 +50,7 @@ export function videoDefaults(node: CanvasNode, catalogs: Catalogs): Fields {
 
 export function tierChoice(node: CanvasNode, { imageSettings }: Catalogs): Choice {
   const tiers = Object.entries(tiersOf(imageSettings ?? {}));
-  // The model follows the tier.
+  // Each tier has its own model, so choosing a tier clears the model.
   const options = tiers.map(([key, { label }]) => ({ value: key, label: label || key, sets: { resolution: key, model: '' } }));
   return keeping(node.resolution ?? '1k', options, imageSettings ? '（不可用）' : '');
 }
@@ -144,7 +144,7 @@ export function generationNote(node: CanvasNode, catalogs: Catalogs, job: Canvas
   return '当前类型暂未接入生成，可保存配置或复制提示词。';
 }
 
-/** What a click on the note reads again, if anything. */
+/** Returns what a click on the note loads again, or undefined if there is nothing to load. */
 export function retryOf(node: CanvasNode, catalogs: Catalogs): (() => Promise<void>) | undefined {
   if (modeOf(node) === 'video' && !usableModel(node, catalogs)) return () => catalogs.loadVideoModels();
   return catalogs.modelState === 'error' ? () => catalogs.loadModels() : undefined;

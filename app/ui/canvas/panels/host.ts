@@ -16,7 +16,7 @@ export interface CanvasPanelHost {
   reverse: ReversePrompt;
   canShareProject(): boolean;
   exportProjectNode(node: CanvasNode): Promise<void>;
-  /** The library or the context menu is showing, or a link is being drawn, whose target a panel could cover. */
+  /** True while the library or the context menu is open, or while a link is drawn, because a panel could cover its target. */
   isSuspended(): boolean;
   run(work: () => unknown): void;
   toast(text: string): void;

@@ -18,12 +18,12 @@ import { createPlacement } from './placement.ts';
 
 interface CanvasPanels {
   refresh(): void;
-  /** Places them beside their card. */
+  /** Measures the page and places the panels beside their card. */
   position(): void;
-  /** The same after a step of a gesture, which has changed nothing but the card's place. */
+  /** Moves the panels with their card without measuring again, during a gesture. */
   follow(): void;
   configBody(node: CanvasNode): { shows: string; body: ComponentChildren };
-  /** By the name in a button's `data-action`. */
+  /** The actions by the name in a button's `data-action`. */
   actions: Record<string, () => unknown>;
 }
 
@@ -40,7 +40,7 @@ export function createCanvasPanels(host: CanvasPanelHost): CanvasPanels {
   }
   const position = () => onCard(placement.place);
 
-  /** What showing a card's settings asks for: the catalogs, labels for its inputs, and a format that its model offers. */
+  /** Prepares a card whose settings are shown: loads the catalogs, labels its inputs, and sets a format that its model offers. */
   function prepare(node: CanvasNode): void {
     if (catalogs.modelState === 'idle') void catalogs.loadModels();
     if (catalogs.videoCatalogState === 'idle' && modeOf(node) === 'video') void catalogs.loadVideoModels();
@@ -99,7 +99,7 @@ export function createCanvasPanels(host: CanvasPanelHost): CanvasPanels {
     host.toast('完整提示词已复制');
   }
 
-  /** The choice is dropped when another board has been opened meanwhile. */
+  /** Ignores the chosen files if another board has been opened by then. */
   function pickFor(input: HTMLInputElement, types: readonly string[], take: (files: [File, ...File[]]) => unknown): void {
     const { board } = store;
     pickFiles(input, files => board && store.holds(board) && host.run(() => take(files)), types);
@@ -107,7 +107,7 @@ export function createCanvasPanels(host: CanvasPanelHost): CanvasPanels {
 
   function configBody(node: CanvasNode) {
     const summary = configSummary(node, inputs(node), generationButton(node, catalogs, jobs.isGenerating(node)));
-    // The body outlasts an undo, which replaces the card by a copy.
+    // An undo replaces the card by a copy but leaves this body, so find the card by its id.
     const withCard = (work: (card: CanvasNode) => unknown) => {
       const card = store.node(node.id);
       if (card) host.run(() => work(card));

@@ -30,7 +30,7 @@ interface InspectorProps {
   catalogs: Catalogs;
   node: CanvasNode;
   inputs: readonly CanvasNode[];
-  /** The panel has changed its form. */
+  /** Places the panel again after its size has changed. */
   position(): void;
 }
 
@@ -43,7 +43,7 @@ function Prompt({ host, node, inputs, onEditing }: InspectorProps & { onEditing(
   function insert(input: CanvasNode, replacesMention: boolean): void {
     const field = box.current;
     if (!field) return;
-    // Taking the focus takes the step of undo.
+    // The focus handler records an undo step, which has to happen before the text changes.
     field.focus();
     const start = replacesMention ? Math.max(0, beforeCursor().lastIndexOf('@')) : field.selectionStart;
     field.setRangeText(`@${labelOf(node, input)}`, start, field.selectionEnd, 'end');
@@ -135,7 +135,7 @@ export function Inspector(props: InspectorProps): VNode {
     const listening = new AbortController();
     for (const name of ['pointerdown', 'focusin'])
       document.addEventListener(name, leave, { capture: true, signal: listening.signal });
-    // In the next frame: placing the panel may change the size that is being reported.
+    // Wait for the next frame, because placing the panel may change the size that is being reported.
     const observer = new ResizeObserver(() => requestAnimationFrame(position));
     if (panel.current) observer.observe(panel.current);
     return () => {

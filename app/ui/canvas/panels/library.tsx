@@ -1,4 +1,4 @@
-// The project's boards: the screen before one is open.
+// The list of the project's boards, shown while no board is open.
 import './library.css';
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
@@ -22,7 +22,7 @@ function Miniature({ nodes }: { nodes: BoardSummary['preview'] }): VNode {
   const { width, height, audioHeight } = MINIATURE;
   const all = boundsOf(nodes.map(({ x, y }) => ({ x, y, width, height })));
   const scale = Math.min(260 / all.width, 115 / all.height);
-  // The cards begin at 20; what they leave free lies around them.
+  // The cards are drawn from 20 on. This view box centres them.
   const [left, top] = [(all.width * scale - 260) / 2, (all.height * scale - 115) / 2];
   return (
     <svg viewBox={`${left} ${top} 300 155`} aria-hidden="true">

@@ -1,4 +1,4 @@
-// Where the action bar and the settings stand beside their card, in the window's pixels.
+// Places the action bar and the settings beside their card, in the window's pixels.
 import { type Box, clamp, type Size } from '../board/geometry.ts';
 import { elements } from '../page/elements.ts';
 
@@ -10,13 +10,13 @@ const LEAST = { sideRoom: 320, height: 160 };
 /** In a lower window the settings always have their compact form. */
 const LOW_WINDOW = 720;
 
-/** Everything that the places depend on, but the card. */
+/** Everything that the places depend on, except the card. */
 interface Surroundings {
   view: DOMRect;
   zoomBar: DOMRect;
   toolBarTop: number;
   bar: Size;
-  /** The height that the settings ask for, by their width. */
+  /** The full height of the settings for each width. */
   heights: Map<number, number>;
 }
 
@@ -30,7 +30,7 @@ function moveTo(panel: HTMLElement, left: number, top: number): void {
 }
 
 function measuredHeight(panel: HTMLElement, width: number): number {
-  // Tried at its full height, the panel would lose its scroll position.
+  // The panel loses its scroll position while it is measured at its full height, so put that back afterwards.
   const scrolled = panel.scrollTop;
   const { className } = panel;
   const { maxHeight } = panel.style;
@@ -43,7 +43,7 @@ function measuredHeight(panel: HTMLElement, width: number): number {
   return height;
 }
 
-/** Below the card; where that would cover it, beside it. */
+/** Places the settings below the card, or beside it if they would cover it. */
 function placeInspector(panel: HTMLElement, card: Box, { view, zoomBar, toolBarTop, heights }: Surroundings): void {
   const editing = panel.classList.contains('prompt-editing');
   const width = editing ? Math.min(680, view.width - 2 * EDGE) : clamp(card.width, 360, 440);
@@ -51,7 +51,7 @@ function placeInspector(panel: HTMLElement, card: Box, { view, zoomBar, toolBarT
   const meetsZoomBar = !editing && left < zoomBar.right && left + width > zoomBar.left;
   const limit = Math.min(view.bottom - 20, toolBarTop - 18, meetsZoomBar ? zoomBar.top - 10 : Infinity);
 
-  /** Gives the panel its size, and the top nearest to the wanted one at which it then fits. */
+  /** Sets the panel's size, and returns the top nearest to `wantedTop` at which the panel fits. */
   const sized = (wantedTop: number, wide: number, maxHeight: number) => {
     const height = heights.get(wide) ?? measuredHeight(panel, wide);
     heights.set(wide, height);
@@ -75,9 +75,9 @@ function placeInspector(panel: HTMLElement, card: Box, { view, zoomBar, toolBarT
 }
 
 export interface Placement {
-  /** Measures everything anew: for panels or a window that have changed. */
+  /** Measures everything again, for panels or a window that have changed. */
   place(card: Box): void;
-  /** Reads no layout: for the steps of a gesture. */
+  /** Uses the last measurements, so a gesture doesn't force a new layout at every step. */
   follow(card: Box): void;
 }
 

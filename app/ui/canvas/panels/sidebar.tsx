@@ -1,4 +1,4 @@
-// The open board's cards as a list. Tab, filter and search last as long as the page.
+// The open board's cards as a list. Tab, filter and search are kept until the page is closed.
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { IconButton } from '../../kit/design/button.tsx';

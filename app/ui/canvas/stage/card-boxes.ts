@@ -1,4 +1,4 @@
-// The drawn cards by id, with their heights. A height is kept from the last change of size, so asking never costs a layout.
+// The drawn cards by id, with their heights. Heights are remembered when they change, so reading one never forces a new layout.
 import type { CanvasNode } from '../board/document.ts';
 import { ASSUMED_HEIGHT, type Box, overlaps, widthOf } from '../board/geometry.ts';
 import { elements } from '../page/elements.ts';
@@ -19,7 +19,7 @@ export class CardBoxes {
     this.observer = new ResizeObserver(entries => {
       for (const { target, borderBoxSize } of entries) {
         const card = this.cards.get(target.getAttribute('data-node') ?? '');
-        // A hidden page has no sizes.
+        // On a hidden page every size is 0, so keep the last height.
         if (card) card.height = borderBoxSize[0]?.blockSize || card.height;
       }
       onResize();
@@ -35,7 +35,7 @@ export class CardBoxes {
     return { x: node.x, y: node.y, width: widthOf(node), height };
   };
 
-  /** After the cards were drawn: takes note of those that came and went. */
+  /** Called after the cards were drawn. Adds the new ones and forgets those that are gone. */
   collect(): void {
     const before = this.cards;
     this.cards = new Map();

@@ -1,4 +1,4 @@
-// One card. Its place, and the marks of its job, are set on the element from outside.
+// One card. `card-boxes.ts` sets its place, and `motion.ts` the classes that show the state of its job.
 import { Component, type ComponentChildren, type VNode } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
 import { Button } from '../../kit/design/button.tsx';
@@ -11,7 +11,7 @@ import type { ImagePreviews } from '../board/result-media.ts';
 import type { BoardStore } from '../board/store.ts';
 import { elements, MASCOT, TYPE_ICONS } from '../page/elements.ts';
 
-/** Draws its content anew only when `shows` has changed: an edit of one card costs nothing for the other hundreds. */
+/** Redraws its content only if `shows` has changed, so editing one card doesn't redraw hundreds of others. */
 export class Memo extends Component<{ shows: string; draw(): ComponentChildren }> {
   override shouldComponentUpdate(next: { shows: string }): boolean {
     return next.shows !== this.props.shows;

@@ -1,4 +1,4 @@
-// The menu of a right click. While it is open it has every key, and the selected card's panels stay away.
+// The right-click menu. While it is open, it receives every key, and the panels of the selected card are hidden.
 import { render, type VNode } from 'preact';
 import { Icon, type IconName } from '../../kit/design/icon.tsx';
 import { moveFocusAmong } from '../../kit/design/popover.tsx';
@@ -113,7 +113,7 @@ export function installContextMenu(host: InputHost, pointer: PointerInput): Cont
     if (isTyping(event.target) || !host.takesInput()) return;
     event.preventDefault();
     pointer.cancel();
-    // The menu key is about the selected card, wherever the pointer is.
+    // The menu key applies to the selected card, wherever the pointer is.
     const chosen = event.button === 2 ? undefined : editor.single;
     const target = targetOf(chosen ? (host.cards.elementOf(chosen.id) ?? null) : event.target, editor);
     const at = chosen ? host.view.onScreen(chosen) : pointOf(event);

@@ -10,7 +10,7 @@ import { Card, Memo } from './card.tsx';
 import type { CardBoxes } from './card-boxes.ts';
 import { createLinks } from './links.ts';
 
-/** Lifted cards in view are layers of their own; more of them would cost more than painting the board. */
+/** Dragged cards in view get a layer each. With more cards than this, the layers would cost more than repainting the board. */
 const MOST_LAYERS = 40;
 
 interface DrawingParts {
@@ -24,10 +24,10 @@ interface DrawingParts {
 
 export interface Drawing {
   render(): void;
-  /** After cards have changed their size. */
+  /** To be called after cards have changed their size. */
   drawEdges(): void;
   drawPendingLink(pointer: Point): void;
-  /** Readies the cards for being dragged; the answer draws one step of it. */
+  /** Prepares the cards for dragging. The returned function draws one step of the drag. */
   lift(nodes: readonly CanvasNode[]): () => void;
   drop(): void;
   stopPlaying(): void;
@@ -36,7 +36,7 @@ export interface Drawing {
 export function createDrawing({ store, editor, jobs, cards, configBody }: DrawingParts): Drawing {
   const links = createLinks(editor);
   let lifted = new Set<string>();
-  /** Where the lifted cards stood when their links were last drawn. */
+  /** The place of the first lifted card when the links were last drawn. */
   let carriedFrom: Point = { x: 0, y: 0 };
   let boxes = new Map<string, Box>();
 

@@ -1,4 +1,4 @@
-// What pointer, keys, menu and files need of the page, and what an event is about.
+// What pointer, keys, menu and files need from the page, and which card, link or group an event belongs to.
 import type { Point } from '../board/document.ts';
 import type { Editor } from '../board/editor.ts';
 import type { BoardStore } from '../board/store.ts';
@@ -12,9 +12,9 @@ export interface InputHost {
   view: CanvasView;
   drawing: Drawing;
   cards: CardBoxes;
-  /** A board is on show, and no action is running. */
+  /** True if a board is shown and no action is running. */
   takesInput(): boolean;
-  /** One action at a time; a failure becomes a notice. */
+  /** Runs one action at a time, and shows a failure as a notice. */
   run(work: () => unknown): void;
   toast(text: string): void;
   redraw(): void;
@@ -24,7 +24,7 @@ export interface InputHost {
 export interface BoardTarget {
   node: string;
   edge: string;
-  /** The card with its whole group, or the cards of a frame. */
+  /** The pressed card with its whole group, or all cards of the pressed group frame. */
   members: string[];
 }
 

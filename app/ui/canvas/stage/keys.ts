@@ -1,4 +1,4 @@
-// The board's shortcuts. They rest while the user types, and while a dialog is open.
+// The board's shortcuts. They are off while the user types and while a dialog is open.
 import { closest, type InputHost, isTyping } from './input.ts';
 import type { PointerInput } from './pointer.ts';
 
@@ -28,14 +28,14 @@ export function installKeys({ store, editor, view, takesInput, run }: InputHost,
 
   document.addEventListener('keydown', event => {
     const isElsewhere = isTyping(event.target) || closest(event.target, 'select') || document.querySelector('dialog[open]');
-    // The keyboard's way to press a button.
+    // The space bar presses the focused button.
     const pressesButton = event.key === ' ' && closest(event.target, 'button:focus-visible');
     if (!takesInput() || isElsewhere || pressesButton || event.altKey) return;
     const key = event.key.toLowerCase();
     const action = (event.ctrlKey || event.metaKey ? withControl : plain)[key];
     if (!action) return;
     event.preventDefault();
-    // A gesture holds on to cards that the key may replace.
+    // The action may replace cards by copies, and a running gesture would go on moving the old ones.
     if (key !== ' ') pointer.cancel();
     run(() => action(event.shiftKey));
   });

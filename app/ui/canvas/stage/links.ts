@@ -1,4 +1,4 @@
-// The links between the cards. A board may have thousands, so each keeps its elements and only a changed one is touched.
+// The links between the cards. A board may have thousands, so each link keeps its elements, and only changed links are updated.
 import type { CanvasEdge, Point } from '../board/document.ts';
 import type { Editor } from '../board/editor.ts';
 import { type Box, inPort, linkPath, outPort } from '../board/geometry.ts';
@@ -22,11 +22,11 @@ function newLink(id: string): DrawnLink {
 
 export interface Links {
   /**
-   * The links of `lifted` cards go onto layers of their own: while these move, the rest of the board isn't painted again. Those
-   * between two of them keep their form, and are carried along.
+   * Links of `lifted` cards get layers of their own, so moving them doesn't repaint the rest of the board. A link between two
+   * lifted cards keeps its shape and is moved as a whole.
    */
   drawEdges(edges: readonly CanvasEdge[], boxes: ReadonlyMap<string, Box>, lifted: ReadonlySet<string>): void;
-  /** Follows cards that have moved. */
+  /** Updates links whose cards have moved. */
   reshape(edges: readonly CanvasEdge[], boxes: ReadonlyMap<string, Box>): void;
   drawPending(source: Box | undefined, pointer: Point | undefined): void;
 }

@@ -8,7 +8,7 @@ import { elements } from '../page/elements.ts';
 import type { CardBoxes } from './card-boxes.ts';
 import { closest, pointOf } from './input.ts';
 
-/** Each is longer than its animation. */
+/** How long each effect stays: a little longer than its animation. */
 const LIFE_MS = { ring: 800, particle: 1000, trail: 650, 'node-enter': 650, 'generation-arrived': 1000 };
 const BURSTS = { small: { count: 4, distance: 52 }, large: { count: 7, distance: 95 } };
 const PARTICLE_GAP_MS = 18;

@@ -11,12 +11,12 @@ const SCROLLING_CONTROLS = 'textarea, input, select, video, audio';
 
 interface Gesture {
   move(pointer: Point): void;
-  /** Without a pointer: it was cancelled, or the window has lost the focus. */
+  /** Called without a pointer if the gesture was cancelled or the window has lost the focus. */
   end(pointer?: Point): void;
 }
 
 export interface PointerInput {
-  /** While it is, every press pans. */
+  /** While the space bar is held, every press pans the view. */
   holdSpace(held: boolean): void;
   readonly inGesture: boolean;
   cancel(): void;
@@ -53,7 +53,7 @@ export function installPointer(host: InputHost): PointerInput {
       },
       end(pointer) {
         mark('');
-        // After a mere click the next card that is pressed becomes the target.
+        // After a click without movement, the next pressed card becomes the target.
         if (pointer && !moved) return;
         const target = pointer && targetAt(pointer);
         if (target) editor.connect(target);
@@ -120,7 +120,7 @@ export function installPointer(host: InputHost): PointerInput {
     };
   }
 
-  /** Acts on a press, and gives the gesture that it begins, if any. */
+  /** Handles a press, and returns the gesture that it begins, if any. */
   function press(event: PointerEvent): Gesture | undefined {
     const { node, edge, members } = targetOf(event.target, editor);
     const { tool, linkSource } = editor;
@@ -178,7 +178,7 @@ export function installPointer(host: InputHost): PointerInput {
 
   viewport.addEventListener('dblclick', event => {
     if (editor.tool !== 'select' || !host.takesInput()) return;
-    // The event's own target is the viewport, which had captured the pointer.
+    // The viewport has captured the pointer and is the event's target, so look for the element under the pointer.
     const element = under(pointOf(event));
     const { node, members } = targetOf(element, editor);
     if (!members.length) host.run(() => editor.addText(view.world(pointOf(event))));
@@ -192,7 +192,7 @@ export function installPointer(host: InputHost): PointerInput {
     const unit = event.deltaMode === WheelEvent.DOM_DELTA_PAGE ? viewport.clientHeight : event.deltaMode ? WHEEL.lineHeight : 1;
     const [across, down] = [event.deltaX * unit, event.deltaY * unit];
     if (event.ctrlKey) view.zoom(view.current.z * Math.exp(-WHEEL.zoomRate * down), pointOf(event));
-    // Some systems have turned the wheel's movement sideways already.
+    // Some systems already report the wheel as sideways movement while Shift is held.
     else if (event.shiftKey) view.panBy(-(down || across), 0);
     else view.panBy(-across, -down);
   }

@@ -1,4 +1,4 @@
-// The bars that float over the board, the hint of an empty one, and the help.
+// The bars that float over the board, the hint on an empty board, and the help.
 import type { VNode } from 'preact';
 import { Button, IconButton } from '../../kit/design/button.tsx';
 import { DialogClose, openDialog } from '../../kit/design/dialog.tsx';
@@ -130,14 +130,14 @@ export function SelectionBar({ editor }: { editor: Editor }): VNode | null {
   );
 }
 
-/** Where the links of the first cards begin and meet, in the pixels of their grid. */
+/** The ends of the links between the three buttons on an empty board, in pixels. */
 const [FROM_TEXT, FROM_FILE, INTO_PICTURE] = [
   { x: 160, y: 28 },
   { x: 160, y: 108 },
   { x: 256, y: 68 },
 ];
 
-/** The first cards to make lie there as they would on the board: words and material lead to a picture. */
+/** Shows the first steps as linked cards: a text and a file lead to a picture. */
 export function EmptyHint(): VNode {
   const ways = (
     <>

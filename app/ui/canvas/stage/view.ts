@@ -1,4 +1,4 @@
-// Pan, zoom and grid. Moving the view draws no card anew: it only moves the layer that holds them.
+// Pan, zoom and grid. Moving the view doesn't redraw the cards: it only moves the layer that holds them.
 import type { CanvasNode, Point, View } from '../board/document.ts';
 import { type Box, centredView, clamp, contains, fittingView, gridLines, seenArea, ZOOM } from '../board/geometry.ts';
 import type { BoardStore } from '../board/store.ts';
@@ -7,11 +7,11 @@ import type { CardBoxes } from './card-boxes.ts';
 
 const FINE_CELL = 50;
 const COARSE_CELL = 250;
-/** While the zoom changes the board is scaled as a picture; it is drawn sharp again after this rest. */
+/** While the zoom changes, the board is only scaled like a picture. It is drawn sharp again this long after the last change. */
 const SHARPEN_MS = 160;
-/** In the window's pixels: in an overview the links would fade away. */
+/** In the window's pixels. Thinner links would hardly be visible when the board is zoomed out. */
 const THINNEST_LINK = 1.5;
-/** Cards are drawn this far beyond the view, in parts of its size, and anew when less than the second is left. */
+/** Cards are drawn up to `drawn` beyond the view, and again when less than `least` is left, both in parts of the view's size. */
 const MARGIN = { drawn: 0.5, least: 0.15 };
 
 export interface CanvasView {
@@ -20,7 +20,7 @@ export interface CanvasView {
   center(): Point;
   /** Where the card is drawn in the window. */
   onScreen(node: CanvasNode): Box;
-  /** Shows another view without recording it: for the steps of a gesture. */
+  /** Shows another view without marking the board as changed, for the steps of a gesture. */
   moveTo(view: View): void;
   zoom(factor: number, about?: Point): void;
   panBy(x: number, y: number): void;
@@ -45,7 +45,7 @@ export function createView({ store, cards, onMove, onResize, onZoom, onGrid }: V
   const { viewport, world: layer, grid } = elements;
   const [fine, coarse] = grid.querySelectorAll('path');
   const current = (): View => store.board?.view ?? { x: 0, y: 0, z: 1 };
-  /** Of the viewport. They are kept from its last change, so that a step of a gesture costs no layout. */
+  /** The viewport's bounds, remembered from its last change, so a gesture doesn't force a new layout at every step. */
   let bounds = new DOMRect();
   let drawn = seenArea(current(), bounds, 0);
   let drawnZoom = 0;
@@ -83,7 +83,7 @@ export function createView({ store, cards, onMove, onResize, onZoom, onGrid }: V
   function updateView(): void {
     const view = current();
     const { z } = view;
-    // On whole pixels what is drawn already can be moved as it is.
+    // Use whole pixels, so that what is already drawn can be moved without drawing it again.
     const [x, y] = [Math.round(view.x), Math.round(view.y)];
     const cell = COARSE_CELL * z;
     const offset = (length: number) => Math.round((((length % cell) + cell) % cell) - cell);
@@ -104,7 +104,7 @@ export function createView({ store, cards, onMove, onResize, onZoom, onGrid }: V
 
   function measure(): void {
     const now = viewport.getBoundingClientRect();
-    // The library hides the board.
+    // While the library is open, the board is hidden and has no size.
     if (!now.width || (now.width === bounds.width && now.height === bounds.height)) return;
     bounds = now;
     drawGrid();
@@ -127,7 +127,7 @@ export function createView({ store, cards, onMove, onResize, onZoom, onGrid }: V
     world,
     moveTo,
     updateView() {
-      // A board that opens is shown before its viewport's change of size has been reported.
+      // When a board opens, it is shown before the viewport's new size has been reported.
       measure();
       updateView();
     },

@@ -1,5 +1,5 @@
-// One conversation: its document, what is under way in it, and its companions. It lives for as long as the page, so a reply
-// goes on while the user looks at another conversation.
+// One conversation: its stored document, its running work, and its files, images and model. It lives as long as the page, so a
+// reply goes on while the user looks at another conversation.
 import { Failure } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';
 import { sendScript } from '../../kit/assets/project-exchange.tsx';
@@ -17,7 +17,7 @@ import { type AssistantConversation, type AssistantTurn, restoreArchived, withPr
 import { type Activity, failureText } from './host.ts';
 import { type FocusTarget, type TurnHost, type TurnServices, Turns } from './turns.ts';
 
-/** Writing a conversation with more turns than this takes longer than a keystroke may. */
+/** With more turns than this, saving the conversation at every keystroke would make typing slow. */
 const LONG_CONVERSATION = 40;
 const TYPING_PAUSE_MS = 400;
 
@@ -28,7 +28,7 @@ export interface AssistantOptions extends TurnServices {
   projectName: string;
   files: { store: ChatFileStore; scope(): string };
   images: ChatImageStore;
-  /** Fails when the thread may no longer be worked on. */
+  /** Throws when the user may no longer work in this conversation. */
   guard(): void;
   context(): Promise<ProjectMaterial>;
   modelProjectId(): string;
@@ -56,9 +56,9 @@ export class WorkflowAssistant implements TurnHost {
   focus: FocusTarget | null = null;
   message = { text: '', failed: false };
   contextRange = '';
-  /** Counts the drawings after which the log follows its end. */
+  /** Grows with every call of `render`: the log then scrolls to its end. */
   drawings = 0;
-  /** What was typed and could not be saved stays on the screen. */
+  /** Typed text that isn't saved yet. The fields show it, so it isn't lost when saving fails. */
   private unsaved: Partial<Record<TypedField, string>> = {};
   private typingTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly ended = new AbortController();
@@ -87,7 +87,7 @@ export class WorkflowAssistant implements TurnHost {
     return this.life.aborted;
   }
 
-  /** Replying, making an image, switching the model, reading or transcribing a file. */
+  /** True while the assistant replies, makes an image, switches the model, or reads or transcribes a file. */
   get working(): boolean {
     return this.busy || this.attachments.working;
   }
@@ -170,7 +170,7 @@ export class WorkflowAssistant implements TurnHost {
     }
   }
 
-  /** What a control of the panel starts; ignored while the assistant is busy. */
+  /** Runs the action of a control in the panel. Does nothing while the assistant is busy. */
   readonly act = (work: () => unknown): Promise<void> =>
     this.attempt(() => {
       if (this.busy) return;
@@ -209,7 +209,7 @@ export class WorkflowAssistant implements TurnHost {
     this.unsaved = {};
   }
 
-  /** Never sends an older text than the one on the screen. */
+  /** Saves the typed text first, so that the message is sent as the screen shows it. */
   send({ retry = false } = {}): Promise<void> {
     return this.act(() => {
       this.saveTyped();

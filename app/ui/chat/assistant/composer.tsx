@@ -1,4 +1,4 @@
-// The one field that holds everything which goes with the next message.
+// The box at the bottom of a conversation, with everything that is sent with the next message.
 import type { VNode } from 'preact';
 import { Button, pressedOnce } from '../../kit/design/button.tsx';
 import { SkillPicker } from '../../kit/skills/picker.tsx';
@@ -9,7 +9,7 @@ import type { WorkflowAssistant } from './assistant.ts';
 import { MAX_MESSAGE } from './conversation.ts';
 
 export const KEYS_HINT = 'Enter 发送 · Shift + Enter 换行';
-/** The key code of the key that ends a composition, where `isComposing` is false already. */
+/** The `keyCode` of the key that ends an input method's composition. `isComposing` is already false for that key. */
 const INPUT_METHOD_KEY = 229;
 
 export const isComposing = (event: KeyboardEvent): boolean => event.isComposing || event.keyCode === INPUT_METHOD_KEY;
@@ -20,7 +20,7 @@ export function sendOnEnter(event: KeyboardEvent, send: () => unknown): void {
   send();
 }
 
-/** "发送" and "停止" take each other's place: a double click would stop a reply that is paid for, or send the next message. */
+/** "发送" and "停止" appear in the same place, so the second click of a double click could stop a paid reply or send a message. */
 function SendButton({ assistant }: { assistant: WorkflowAssistant }): VNode {
   const { busy, turns, doc, images } = assistant;
   if (turns.replyRun) {
@@ -57,7 +57,7 @@ function SendButton({ assistant }: { assistant: WorkflowAssistant }): VNode {
   );
 }
 
-/** No form: Enter in the search field of the model menu would submit it. */
+/** Not a `<form>`: Enter in the search field of the model menu would submit it. */
 export function Composer({ assistant }: { assistant: WorkflowAssistant }): VNode {
   const { attachments, models } = assistant;
   const { pending } = assistant.doc.value;

@@ -108,11 +108,11 @@ export const hasImageEnded = ({ status }: AssistantImageJob): boolean => status 
 export const hasUnfinishedWork = ({ pending, history = [] }: AssistantConversation): boolean =>
   Boolean(pending) || history.some(({ image }) => image && !hasImageEnded(image));
 
-/** Also of what was set aside. */
+/** Includes the images of archived conversations. */
 export const imagesOf = (value: AssistantConversation): string[] =>
   [value, ...(value.archive ?? [])].flatMap(({ history = [] }) => history.flatMap(({ image }) => image?.urls ?? []));
 
-/** A request that sends the last turn again, after it was stopped, takes that turn's place. */
+/** Leaves out the last turn if it was stopped and `pending` sends it again. */
 export function turnsBefore(history: AssistantTurn[] = [], pending?: AssistantPendingRequest | null): AssistantTurn[] {
   const last = history.at(-1);
   return last?.stopped && last.id === pending?.retryOf ? history.slice(0, -1) : history;
@@ -127,7 +127,7 @@ export function completeTurn(
   return { ...value, history, pending: null, ...(pending.retryOf ? { retry: null } : { draft: '', draftFiles: [] }) };
 }
 
-/** The turn of a request that ends now, still without an answer. */
+/** The turn for a request that has just ended. The answer is filled in later, if there is one. */
 export const turnOf = (pending: AssistantPendingRequest, startedAt: number): AssistantTurn => ({
   id: pending.requestId,
   question: pending.question,
@@ -144,7 +144,7 @@ export const withImage = (value: AssistantConversation, id: string, image: Assis
   history: value.history?.map(turn => (turn.id === id ? { ...turn, image } : turn)),
 });
 
-/** The same value when its edit, if any, has the present form. */
+/** Converts an edit that an older version has stored. Returns the same value if there is nothing to convert. */
 export function withPresentEdit(value: AssistantConversation): AssistantConversation {
   const { retry } = value;
   if (!retry || retry.question !== undefined) return value;

@@ -14,7 +14,7 @@ export interface AssistantHost {
   readonly owner: string;
   /** Empty for a conversation without a project. */
   readonly linkedProjectId: string;
-  /** Of the document, and of the lock under which it is worked on. */
+  /** The key of the stored document, and the name of the lock for working on it. */
   readonly key: string;
   readonly doc: LocalProjectDocument<AssistantConversation>;
   readonly dead: boolean;
@@ -29,9 +29,9 @@ export interface AssistantHost {
   status(text: string, failed?: boolean): void;
   /** Starts something for the user; a failure goes to the status line. */
   attempt(work: () => unknown): Promise<void>;
-  /** A new drawing from the document: empties the status line, closes the image editor and scrolls to the end. */
+  /** Draws everything again from the document: empties the status line, closes the image editor and scrolls to the end. */
   render(): void;
-  /** Shows a companion's changed state and leaves everything else as it is. */
+  /** Draws changed state, without the other effects of `render`. */
   redraw(): void;
 }
 

@@ -1,4 +1,4 @@
-// The messages of a conversation, followed by what is under way or waits to be taken up.
+// The messages of a conversation, and below them the progress of the current work or a request that isn't finished.
 import type { VNode } from 'preact';
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
 import { Button } from '../../kit/design/button.tsx';
@@ -7,7 +7,7 @@ import type { WorkflowAssistant } from './assistant.ts';
 import { duration, turnsBefore } from './conversation.ts';
 import { Reply, UserMessage } from './messages.tsx';
 
-/** A log that is scrolled this near to its end follows it. */
+/** In pixels. A log that is scrolled to within this distance of its end keeps scrolling to new messages. */
 const NEAR_END = 80;
 const STARTERS = [
   { icon: 'list-checks', title: '一起理清思路', about: '把问题说清楚，找到下一步', prompt: '我想和你一起梳理一个问题。' },
@@ -106,7 +106,7 @@ function useFollowedEnd({ drawings, message }: WorkflowAssistant) {
     edit?.scrollIntoView({ block: 'nearest' });
     follow();
   }, [drawings]);
-  // A failure stands at the end of the log and must be seen.
+  // A failure is shown at the end of the log: scroll there, so that the user sees it.
   useLayoutEffect(() => {
     follows.current ||= message.failed;
     follow();
@@ -127,7 +127,7 @@ export function Log({ assistant }: Props): VNode {
   const { busy, working, images, models } = assistant;
   const following = useFollowedEnd(assistant);
   const isNew = following.ref.current !== null;
-  // A long log is compared only when something changes that its messages show.
+  // Build the messages again only when something that they show has changed: comparing a long log at every drawing is slow.
   const messages = useMemo(() => {
     const shared = { assistant, isNew };
     const list = turnsBefore(history, pending).flatMap(turn => [

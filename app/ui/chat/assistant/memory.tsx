@@ -1,4 +1,4 @@
-// What a conversation remembers and refers to. It stands at the end of the top bar and opens over the log.
+// What a conversation remembers and which files it uses. Its button is at the right end of the top bar.
 import type { VNode } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { cut } from '../../../rules/text.ts';
@@ -12,7 +12,7 @@ import { type AssistantArchiveEntry, type ContextInfo, MAX_MEMORY } from './conv
 
 export interface TaskMembership {
   tasks: ChatTaskEntry[];
-  /** Empty for a conversation that stands alone. */
+  /** Empty for a conversation that belongs to no task. */
   taskId: string;
   move(taskId: string): void;
 }

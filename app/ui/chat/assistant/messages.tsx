@@ -15,7 +15,7 @@ type Question = Pick<AssistantTurn, 'id' | 'question' | 'episode' | 'attachments
 interface MessageProps<Turn> {
   assistant: WorkflowAssistant;
   turn: Turn;
-  /** The message comes into a log that the user is already looking at. */
+  /** The message is added to a log that the user is already looking at. */
   isNew: boolean;
 }
 

@@ -56,7 +56,7 @@ it('the end of the session leaves the request pending', async () => {
   expect(assistant.doc.reload()).toEqual({ draft: '问', pending: expect.objectContaining({ question: '问' }) });
 });
 
-it('an earlier stopped turn stays when it is sent again, and so does the draft', async () => {
+it('sending an earlier stopped turn again keeps that turn and the draft', async () => {
   const stopped = (id: string) => ({ id, question: id, answer: '', stopped: true, mode: 'chat', createdAt: 0 });
   const assistant = assistantWith({ draft: '下一句', history: [stopped('甲'), stopped('乙')] });
   await assistant.turns.editStopped('甲', { send: true });
@@ -67,7 +67,7 @@ it('an earlier stopped turn stays when it is sent again, and so does the draft',
   });
 });
 
-it('a file that is gone is refused once, and leaves the message', async () => {
+it('a missing file is refused once, and removed from the message', async () => {
   const buildInput = () => Promise.reject(new MissingFiles(['gone']));
   const assistant = assistantWith({ draft: '问', draftFiles: ['gone', 'kept'] }, { buildInput });
   await assistant.send();
@@ -100,7 +100,7 @@ it.each([
   expect(doc.value.history?.[0]?.image?.status).toBe(expected);
 });
 
-it('a long conversation saves its typing at a pause, and before it ends', async () => {
+it('a long conversation saves typed text when the typing pauses, and when the conversation ends', async () => {
   const turn = { id: 't', question: '问', answer: '答', mode: 'chat', createdAt: 0 };
   const assistant = assistantWith({ history: Array.from({ length: 100 }, () => turn) });
   assistant.type('draft', '一');

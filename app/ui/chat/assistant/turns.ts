@@ -28,7 +28,7 @@ export interface TurnServices {
   forgetPaid(): Promise<void>;
 }
 
-/** Where the focus goes with the next drawing: the composer, the open edit, or the edit button of a turn. */
+/** What gets the focus at the next drawing: the composer, the open edit, or the edit button of a turn. */
 export type FocusTarget = 'composer' | 'edit' | { turnId: string };
 
 export interface TurnHost extends AssistantHost {
@@ -44,7 +44,7 @@ interface ReplyRun {
   startedAt: number;
 }
 
-/** Fails as soon as the signal does, so that the late result of a step never reaches the document. */
+/** Rejects as soon as the signal is aborted, so that a step's late result can't get into the document. */
 export async function waitForReply<T>(step: () => Promise<T>, signal: AbortSignal): Promise<T> {
   const limit = deadline(signal, {});
   const result = await limit.wait(step).finally(() => limit.close());
@@ -52,7 +52,7 @@ export async function waitForReply<T>(step: () => Promise<T>, signal: AbortSigna
   return result;
 }
 
-/** The conversation with the message that is to be sent as its draft. */
+/** The conversation, with the message to be sent as its draft: the draft itself or, with `retry`, the open edit. */
 const messageState = (value: AssistantConversation, retry: boolean): AssistantConversation =>
   retry ? { ...value, draft: value.retry?.question, draftFiles: value.retry?.fileIds } : value;
 
@@ -72,11 +72,11 @@ export class Turns {
     private readonly host: TurnHost,
     private readonly services: TurnServices,
   ) {
-    // The end of the session stops no turn: its request stays in the document.
+    // The end of the session ends only the waiting. The request stays in the document and can be continued later.
     host.life.addEventListener('abort', () => this.replyRun?.controller.abort(new Failure('登录会话已结束')));
   }
 
-  /** Sends the draft or, with `retry`, the open edit. A pending request is taken up instead. */
+  /** Sends the draft or, with `retry`, the open edit. If an earlier request is still pending, continues that one instead. */
   async send({ retry = false } = {}): Promise<void> {
     const { host } = this;
     if (host.busy) return;
@@ -112,7 +112,7 @@ export class Turns {
     run.controller.abort(new DOMException('已停止回复', 'AbortError'));
   }
 
-  /** Gives up a request that waits to be taken up: the cloud may refuse it for good. */
+  /** Gives up an unfinished request. A request that the cloud always refuses would otherwise block the conversation. */
   async stopPending(): Promise<void> {
     const { host } = this;
     const work = async () => {
@@ -165,7 +165,7 @@ export class Turns {
     });
   }
 
-  /** Runs under the document's lock. Gives the closing words. */
+  /** Runs under the document's lock. Returns the text for the status line. */
   private async reply(run: ReplyRun, retry: boolean): Promise<string> {
     const { host, services } = this;
     const { signal } = run.controller;
@@ -245,7 +245,7 @@ export class Turns {
     this.host.save(completeTurn(this.host.doc.value, { ...turnOf(pending, startedAt), stopped: true }, pending));
   }
 
-  /** A file that is gone has no chip by which the user could take it out, and would keep the message from ever being sent. */
+  /** Removes missing files from the message. They have no chip, so the user couldn't remove them and could never send it. */
   private dropFiles(ids: string[], retry: boolean): void {
     const { value } = this.host.doc;
     const kept = messageState(value, retry).draftFiles?.filter(id => !ids.includes(id));

@@ -1,15 +1,15 @@
-// The fixed sizes of what a turn sends. Whatever is cut is named in `limits`, for the model and for the user.
+// Cuts what a turn sends to fixed sizes. `limits` names everything that was cut, for the model and for the user.
 import { chatReasoningEffort } from '../../../rules/chat-conversation.ts';
 import { objectOf } from '../../../rules/records.ts';
 import { cut } from '../../../rules/text.ts';
 import type { AssistantTurn, TurnInput } from '../assistant/conversation.ts';
 
 const HISTORY_LIMIT = 90_000;
-/** The cloud takes 200,000. */
+/** The cloud accepts 200,000 characters. */
 const TEXT_LIMIT = 195_000;
 const OLDER_TURNS = '较早对话';
 
-/** What a conversation knows of its project; empty without one. */
+/** What a conversation knows about its project. Empty for a conversation without a project. */
 export interface ProjectMaterial {
   project?: string;
   episode?: string;

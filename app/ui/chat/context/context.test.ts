@@ -34,7 +34,7 @@ describe('bounds', () => {
     expect([context.history.map(({ question }) => question), context.limits]).toEqual([['新'], ['较早对话', '剧本']]);
   });
 
-  it('gives up turns before project material, in a copy', () => {
+  it('drops turns before project material, and changes only a copy', () => {
     const context = { ...assistantContext({ history: [turn('问')] }), script: '"'.repeat(120_000) };
     const { text } = assistantInput(context, '问', { reasoningEffort: 'auto', summarize: 1 });
     expect(JSON.parse(text)).toMatchObject({
@@ -47,10 +47,10 @@ describe('bounds', () => {
 });
 
 describe('excerpts', () => {
-  it('takes pairs from longer runs of Chinese', () =>
+  it('splits longer Chinese text into pairs of characters', () =>
     expect(terms('AI 视频 a 剧本第三集')).toEqual(['ai', '视频', '剧本', '本第', '第三', '三集']));
 
-  it('keeps the windows that the question speaks of, in the order of the text', () => {
+  it('keeps the parts that contain words of the question, in the order of the text', () => {
     const text = `${'雨'.repeat(5000)}发簪${'雨'.repeat(5000)}`;
     expect(excerpts(text, '发簪', 2500).match(/\[.+\]/g)).toEqual(['[原文字符 1–1100]', '[原文字符 4501–5600]']);
     expect(excerpts(text, '发簪', text.length)).toBe(text);
@@ -58,21 +58,21 @@ describe('excerpts', () => {
 });
 
 describe('the context of a task', () => {
-  it('sends eight turns, the older ones as an excerpt, and none that was stopped', () => {
+  it('sends the last eight turns, an excerpt of the older ones, and no stopped turn', () => {
     const history = [turn('停了', '', true), ...Array.from({ length: 12 }, (_, index) => turn(`问${index}`))];
     const { context, info } = build({ documents: [member('own', history)] });
     expect([context.history[0]?.question, info.compacted, context.sharedTask]).toEqual(['问4', true, undefined]);
     expect(context.earlierRelevant).toMatch(/^用户：问0[^停]+问3\n助手：答$/);
   });
 
-  it('takes the frames of the chosen files first, and a smaller later one that still fits', () => {
+  it('adds the frames of the selected files first, then those of other files that still fit', () => {
     const frames = (...lengths: number[]) => ({ frames: lengths.map(length => ({ label: '', dataUrl: 'x'.repeat(length) })) });
     const files = [file('其他', frames(10)), file('发簪', frames(100_000, 10)), file('所选', frames(1_000_000))];
     const { context } = build({ files, selectedIds: ['所选'] });
     expect(context.files.map(entry => `${entry.name}${entry.framesInThisMessage}`)).toEqual(['所选1', '发簪0', '其他1']);
   });
 
-  it('shortens a file to the whole sentence that was asked for, and says where it stands', () => {
+  it('shortens a file to the whole sentence that the question is about, and gives its position', () => {
     const sentence = '发簪藏在第三口井里，用红布包着。';
     const rest = Array.from({ length: 18 }, (_, index) => file(`${index}`, { text: '雪'.repeat(9000) }));
     for (let at = 0; at < 9000; at += 61) {

@@ -4,11 +4,11 @@ import { cut } from '../../../rules/text.ts';
 const MOST_TERMS = 80;
 const BUDGET_PER_WINDOW = 1200;
 const WINDOWS = { length: 1100, step: 900, tail: 0 };
-/** For a budget below that of one window. A term in the tail counts for the next window, which has the rest of its sentence. */
+/** For a budget smaller than one normal window. A term in the tail counts for the next window, which has more of its sentence. */
 const SHORT_WINDOWS = { length: 650, step: 450, tail: 100 };
 const RUNS = /[a-z0-9_]{2,}|(\p{Script=Han}+)/gu;
 
-/** Chinese has no spaces, so a longer run of it stands for all its pairs of characters. */
+/** Chinese has no spaces between words, so a longer piece of Chinese is split into all pairs of neighbouring characters. */
 export function terms(query = ''): string[] {
   const found = [...query.toLowerCase().matchAll(RUNS)].flatMap(([run, han]) => {
     const characters = [...(han ?? '')];

@@ -1,4 +1,4 @@
-// What a conversation knows of its project, and the hidden project under which a conversation without one sends its requests.
+// Reads what a conversation knows about its project. A conversation without a project sends its requests under a hidden project.
 import { objectOf } from '../../../rules/records.ts';
 import { lockNames, productionScope, storedKeys } from '../../../rules/stored-keys.ts';
 import { defaultConfig, type PromptConfig } from '../../../rules/workflow-core.ts';
@@ -20,7 +20,7 @@ interface ChatWorkspaceProject {
   ready?: boolean;
 }
 
-/** A record that another page keeps; one that is damaged counts as absent. */
+/** Reads a record that another page has stored. A damaged record counts as missing. */
 function storedRecord<Value>(key: string): Partial<Value> | undefined {
   try {
     return objectOf(JSON.parse(stored(key).get())) as Partial<Value>;
@@ -45,8 +45,8 @@ async function readLibrary(owner: string, projectId: string, query = '') {
 }
 
 /**
- * Must succeed once before `projectMaterial`. The library copies to the disk what only the cloud has, and restores missing files;
- * for that it writes all records of the account.
+ * Must succeed once before `projectMaterial`: it makes the library copy to the disk what only the cloud has, and restore missing
+ * files. That writes all records of the account, so later reads use the disk only.
  */
 export async function prepareMaterial(owner: string, projectId: string): Promise<void> {
   await readLibrary(owner, projectId);
@@ -78,7 +78,7 @@ export async function projectMaterial(owner: string, project: LocalProject): Pro
 export const workspaceProjectId = (owner: string): string =>
   storedRecord<ChatWorkspaceProject>(storedKeys.chatWorkspace(owner))?.id ?? '';
 
-/** The id of the account's hidden project. The lock sees to it that all pages together make exactly one. */
+/** The id of the account's hidden project. The lock makes sure that only one is created, even if several pages ask at once. */
 export function prepareWorkspaceProject(owner: string, guard: () => void, signal: AbortSignal): Promise<string> {
   const check = () => {
     guard();

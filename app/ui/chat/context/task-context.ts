@@ -1,5 +1,5 @@
-// The context of one turn: recent turns, project, the task's other conversations and the files, each cut down to what bears on
-// the question and labelled with its source. Whole conversations and files stay on this computer.
+// The context of one turn: recent turns, the project, the task's other conversations and the files. Each part is shortened to
+// what matters for the question, and labelled with its source. Whole conversations and files stay on this computer.
 import type { Frame } from '../../../rules/chat-conversation.ts';
 import { cut } from '../../../rules/text.ts';
 import type { AssistantConversation, AssistantTurn, ContextInfo } from '../assistant/conversation.ts';
@@ -24,7 +24,7 @@ export interface TaskContextOrder {
   base: BoundedContext;
   task?: { name: string };
   thread: { id: string };
-  /** Every conversation of the task, the present one too. */
+  /** Every conversation of the task, including the current one. */
   documents: Member[];
   files: ContextFile[];
   question: string;
@@ -106,7 +106,7 @@ function rankedFiles({ files, task, question, selectedIds = [] }: TaskContextOrd
   return { entries, frames, texts: ranked.map(({ file }) => file.text) };
 }
 
-/** Gives up the least important things first, and only for as long as the context is too long. `texts` are those of its files. */
+/** Shortens the context until it fits, the least important parts first. `texts` are the full texts of its files. */
 function compact(context: TaskContext, texts: (string | undefined)[], question: string, tooLong: () => boolean): void {
   const { history, files } = context;
   const peers = context.sharedTask?.conversations ?? [];

@@ -40,7 +40,7 @@ export class ChatFiles {
     return this.scope().startsWith('task:');
   }
 
-  /** The files of the message that is on its way, else of the next one. */
+  /** The files of the message that is being sent or, if there is none, of the next message. */
   get selected(): StoredChatFile[] {
     const { pending, draftFiles = [] } = this.host.doc.value;
     const ids = pending && !pending.retryOf ? (pending.attachments ?? []).map(({ id }) => id) : draftFiles;

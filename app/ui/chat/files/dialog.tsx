@@ -1,4 +1,4 @@
-// The one dialog of a conversation's files: their list, or one of them.
+// The dialog for a conversation's files. It shows the list, or a preview of one file.
 import type { VNode } from 'preact';
 import { useEffect, useMemo } from 'preact/hooks';
 import { Failure } from '../../../rules/failure.ts';
@@ -72,7 +72,7 @@ export class FilesDialog {
     const body = this.body();
     if (this.dialog) this.dialog.update(body);
     else this.dialog = openDialog({ id: 'chatFiles', label: '共享文件', class: 'chat-files', body, onClose });
-    // The button that led here is gone, and with it the focus.
+    // The button that the user has clicked is gone, and the focus with it.
     const { element } = this.dialog;
     if (!element.contains(document.activeElement)) element.querySelector('button')?.focus();
   }
@@ -91,7 +91,7 @@ export class FilesDialog {
     work().catch(error => this.say(failureText(error), true));
   }
 
-  /** Works on the record as it is stored now. */
+  /** Reads the stored record again first: the one on the screen may be out of date. */
   private withFile(id: string, work: (file: StoredChatFile) => unknown): void {
     this.attempt(async () => {
       this.files.host.guard();

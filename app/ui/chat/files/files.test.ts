@@ -49,7 +49,7 @@ it('shortens a generated name', () => {
   expect(fileLabel({ name: '0a1b2c3d-0000-4000-8000-000000000000.png', kind: 'image' })).toBe('图片 · 0a1b2c3d');
 });
 
-it('lists the files in the order in which they came', async () => {
+it('lists the files in the order in which they were added', async () => {
   const named = [3, 1, 2].map(createdAt => ({ id: `${createdAt}`, name: `${createdAt}.txt`, kind: 'document', createdAt }));
   const files = { host: { guard: nothing, shown: true }, refresh: async () => {}, files: named };
   const dialog = new FilesDialog(files as unknown as ChatFiles);

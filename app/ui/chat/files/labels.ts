@@ -8,7 +8,7 @@ export function sizeText(bytes: number): string {
   return bytes < MB ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / MB).toFixed(1)} MB`;
 }
 
-/** A generated name, such as that of a pasted picture, tells nobody anything. */
+/** Replaces a generated name, such as that of a pasted picture, by something that users can read. */
 export function fileLabel({ name, kind }: { name: string; kind: string }): string {
   const digits = name
     .replace(/\.[^.]*$/, '')

@@ -1,5 +1,5 @@
-// The cloud takes text and JPEG pictures only, so an attached file is read here, once: its text is extracted, what can be seen
-// in it is sampled into a few frames, and a note says what was read and what was not.
+// Reads an attached file once, because the cloud accepts only text and JPEG pictures. Text is extracted; pictures, videos and
+// scanned pages become a few frames. `reading` tells the user and the model what was read and what wasn't.
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import type { Frame } from '../../../rules/chat-conversation.ts';
 import { deadline } from '../../../rules/deadline.ts';
@@ -77,7 +77,7 @@ async function textFile(file: File): Promise<Content> {
   return documentOf(await readScriptFile(plain, { maxCharacters: LONGEST_TEXT }));
 }
 
-/** Waits for a step of a decoder, and says in the user's words when it fails or takes too long. */
+/** Waits for a step of a decoder. Throws one of the two texts for the user when the step fails or takes too long. */
 async function decoded(step: Promise<unknown>, failedText: string, lateText: string): Promise<void> {
   const limit = deadline(undefined, { totalMs: STEP_MS, total: () => new Failure(lateText) });
   const failed = (cause: unknown) => Promise.reject(new Failure(failedText, { cause }));
@@ -109,7 +109,7 @@ async function imageFrames(file: File): Promise<Content> {
   }
 }
 
-/** One frame for three seconds, evenly from the start to just before the end. */
+/** One frame every three seconds, up to `MOST_FRAMES`, evenly from the start to just before the end. */
 export function frameTimes(duration: number): number[] {
   const count = Math.min(MOST_FRAMES, Math.max(1, Math.ceil(duration / 3)));
   const last = Math.max(0, duration - 0.06);
@@ -128,7 +128,7 @@ async function mediaFile(file: File, kind: 'video' | 'audio'): Promise<Content> 
     const { duration } = element;
     if (!Number.isFinite(duration) || duration <= 0) throw new Failure('无法读取媒体时长');
     if (!(element instanceof HTMLVideoElement)) return { duration, reading: `音频 ${duration.toFixed(1)} 秒 · 尚未转录` };
-    // A video whose sound can be decoded and whose picture can't is loaded without an error.
+    // A video loads without an error even if only its sound can be decoded.
     if (!element.videoWidth) throw new Failure(unreadable);
     const frames: Frame[] = [];
     for (const time of frameTimes(duration)) {
@@ -144,7 +144,7 @@ async function mediaFile(file: File, kind: 'video' | 'audio'): Promise<Content> 
   }
 }
 
-/** Evenly spread, with the first and the last. */
+/** Picks up to `MOST_FRAMES` pages, evenly spread, including the first and the last. */
 export function samplePages(pages: readonly number[]): number[] {
   const count = Math.min(MOST_FRAMES, pages.length);
   const places = Array.from({ length: count }, (_, index) => Math.floor((index * (pages.length - 1)) / Math.max(1, count - 1)));
@@ -158,7 +158,7 @@ async function pageFrame(pdf: PDFDocumentProxy, number: number): Promise<Frame> 
   const canvas = document.createElement('canvas');
   canvas.width = Math.ceil(viewport.width);
   canvas.height = Math.ceil(viewport.height);
-  // Drawing for the display waits for animation frames, which a page out of view never gets.
+  // With the intent "display", rendering waits for animation frames, which a hidden page never gets.
   await page.render({ canvas, viewport, intent: 'print' }).promise;
   page.cleanup();
   return { label: `PDF 第 ${number} 页`, dataUrl: await picture(canvas, canvas.width, canvas.height) };

@@ -33,7 +33,7 @@ export class ChatFileStore {
     await this.run('readwrite', tx => tx.put('files', { ...record, owner: this.owner }));
   }
 
-  /** Changes the record as it is now, in one transaction; one that is gone stays gone. */
+  /** Reads and changes the record in one transaction. A record that has been removed isn't created again. */
   change(id: string, fields: (record: StoredChatFile) => Partial<StoredChatFile>): Promise<StoredChatFile | undefined> {
     return this.run('readwrite', async tx => {
       const record = await tx.get('files', [this.owner, id]);
@@ -47,7 +47,7 @@ export class ChatFileStore {
     return this.run('readwrite', tx => tx.delete('files', [this.owner, id]));
   }
 
-  /** Moves all files of a scope, or those of them named in `only`, or none at all. Gives the ids of those that moved. */
+  /** Moves all files of a scope, or only those in `only`. If one can't be moved, none is. Returns the ids of the moved files. */
   moveScope(from: string, to: string, only?: readonly string[]): Promise<string[]> {
     return this.run('readwrite', async tx => {
       const records = (await tx.all('files', [this.owner, from], 'scope')).filter(({ id }) => only?.includes(id) ?? true);

@@ -1,4 +1,4 @@
-// The words in the sound of an attached file. The request is paid, so its id is stored with the file before it leaves.
+// Turns the speech in an attached file into text. This costs money, so the request's id is stored with the file before sending.
 import { Failure } from '../../../rules/failure.ts';
 import { ownWords, request } from '../../kit/request.ts';
 import type { ChatFileStore } from './store.ts';

@@ -10,7 +10,7 @@ const HOUR = 3_600_000;
 const PATH = '/api/image-generation/jobs';
 const asked: string[] = [];
 
-/** A conversation with one reply, whose picture was ordered and never seen to end. */
+/** A conversation with one reply, whose picture was ordered and isn't finished. */
 function conversation(job: Partial<AssistantImageJob>, createdAt = 0) {
   const payload = { jobId: 'job', prompt: '灯', ratio: '1:1', count: 1, steps: 6 };
   const turn = { id: 't', question: '', answer: '灯', mode: 'chat', createdAt, image: { payload, status: 'processing', ...job } };
@@ -45,7 +45,7 @@ beforeEach(() => {
   Object.assign(navigator, { locks: { request } });
 });
 
-test('an image that was left behind ends by itself, and the conversation stays free meanwhile', async () => {
+test('an unfinished image completes by itself, and the conversation can be used while it does', async () => {
   const { host, images, image } = conversation({});
   answer([200, { status: 'queued' }], [200, MADE]);
   images.followUnfinished();

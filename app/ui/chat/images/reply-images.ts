@@ -1,5 +1,5 @@
-// One image made from a reply. Its job is stored in the turn before it is sent, and a stored job is asked for by its id before
-// it is ever sent again.
+// Makes one image from a reply. The job is stored in the turn before it is sent. A stored job is looked up by its id before it
+// may be sent again.
 import { Failure } from '../../../rules/failure.ts';
 import { cut } from '../../../rules/text.ts';
 import { library, saveProjectMedia } from '../../kit/assets/project-exchange.tsx';
@@ -27,9 +27,9 @@ import { type ChatImageStore, imageAddress, imageEnding } from './store.ts';
 const REQUEST_MS = 105_000;
 const IN_PROGRESS = ['processing', 'queued', 'pending'];
 const FAILED = ['failed', 'rejected', 'cancelled'];
-/** With these the cloud refuses the order itself, which no later attempt can change. */
+/** With these statuses the cloud refuses the order itself, so retrying can't help. */
 const REFUSED_FOR_GOOD = [400, 410, 422];
-/** Asking again would tell nothing new: nobody is signed in, or the cloud doesn't know the job. */
+/** With these statuses asking again is useless: nobody is signed in, or the cloud doesn't know the job. */
 const UNANSWERABLE = [401, 403, 404, 410];
 
 export interface ImageEditor {
@@ -45,7 +45,7 @@ export interface ImageEditor {
 
 export class ReplyImages {
   editor: ImageEditor | null = null;
-  /** Jobs that are asked for while the user goes on writing. */
+  /** Ids of the jobs that are polled in the background, while the user can go on writing. */
   private readonly followed = new Set<string>();
 
   constructor(
@@ -58,7 +58,7 @@ export class ReplyImages {
     return { owner: this.host.owner, timeoutMs: REQUEST_MS, message: ownWords };
   }
 
-  /** Opens the turn's editor, or takes up its job. */
+  /** Opens the turn's editor or, if its image has been ordered already, continues that job. */
   async imageEditor(id: string): Promise<void> {
     const { host } = this;
     const { image, imagePrompt, answer } = host.turn(id);
@@ -105,7 +105,7 @@ export class ReplyImages {
     await ifFree(host.key, work, inUseElsewhere);
   }
 
-  /** A job that was left behind ends by itself while its conversation is open. It is only asked for, never ordered again. */
+  /** Polls unfinished jobs in the background while the conversation is open. Never orders an image again. */
   followUnfinished(): void {
     const { host, followed } = this;
     if (host.activity?.type === 'image') return;
@@ -134,7 +134,7 @@ export class ReplyImages {
       onFailure: ({ status }) => (UNANSWERABLE.includes(status) ? 'stop' : 'query'),
     });
     if (!hasEnded(state)) return;
-    // A reply that is being written, here or in another window, would fail over a document that has changed.
+    // Wait until no reply is being written, here or in another window: that reply would fail if the document changed.
     const save = async () => {
       host.doc.reload();
       const { image } = host.turn(id);
@@ -169,7 +169,7 @@ export class ReplyImages {
     host.status('已存入项目素材，可在生图、视频和画布中提取');
   }
 
-  /** What couldn't be kept is tried again when the conversation opens. Nothing waits for it. */
+  /** Keeps a copy of every image. A failure is ignored: the next time the conversation opens, it is tried again. */
   async keepAll(): Promise<void> {
     const { host, store } = this;
     const inProject = host.linkedProjectId !== '' && library().isLocal();

@@ -13,7 +13,7 @@ it('reads an address once, and nothing after it is closed', async () => {
   expect(fetcher).toHaveBeenCalledOnce();
 });
 
-it('keeps an image that the cloud has no more, and asks for none twice that is gone', async () => {
+it('keeps an image that the cloud has deleted, and asks only once for one that is gone', async () => {
   const address = ADDRESS.replace('job-1', 'job-2');
   const expired = { fetcher: reply(410, 'text/plain') };
   await new ChatImageStore('demo', { fetcher: reply(200, 'image/png') }).keep(address);

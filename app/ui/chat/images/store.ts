@@ -1,5 +1,5 @@
-// The images of replies. Those shown last are kept in memory, since the cloud marks them as not cacheable. It keeps them for a day
-// only: what no project's folder holds is kept here for good.
+// The images of replies. The cloud marks them as not cacheable, so the last ones shown are held in memory. It also deletes them
+// after a day, so an image that isn't in a project's folder is stored here.
 import { databases } from '../../../rules/databases.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
@@ -23,7 +23,7 @@ export function imageAddress(url: unknown): string {
 interface KeptImage {
   owner: string;
   url: string;
-  /** Absent when it lies in a project's folder, or can't be had any more. */
+  /** Absent when the image is in a project's folder, or no longer exists. */
   image?: Blob;
 }
 
@@ -52,7 +52,7 @@ export class ChatImageStore {
     return this.cache.load(imageAddress(url), signal => this.read(url, signal));
   }
 
-  /** Sees to it that the image outlives the cloud's own: `copy` puts it into a project's folder, without it it is kept here. */
+  /** Keeps the image after the cloud has deleted it: with `copy` in a project's folder, otherwise in this store. */
   async keep(url: string, copy?: () => Promise<unknown>): Promise<void> {
     if (await this.kept(url)) return;
     let image: Blob | undefined;

@@ -1,4 +1,4 @@
-// Whether the history is in view. A wide window shows it unless the user hides it; a narrow one lays it over the log on request.
+// Decides whether the history is shown. A wide window shows it unless the user hides it; in a narrow one it opens over the log.
 
 export interface Sidebar {
   readonly visible: boolean;

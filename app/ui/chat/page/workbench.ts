@@ -1,4 +1,4 @@
-// The signed-in page: which thread is open, and one assistant for every thread that has been.
+// The page of a signed-in user: which thread is open, and one assistant for each thread that has been opened.
 import { Failure } from '../../../rules/failure.ts';
 import { sessionKeys } from '../../../rules/stored-keys.ts';
 import { cut } from '../../../rules/text.ts';
@@ -16,17 +16,17 @@ import { forgetPaidRequest, keepPaidRequest } from '../threads/paid-requests.ts'
 const TITLE_LENGTH = 36;
 
 export interface ChatScreen {
-  /** The history and the top bar. */
+  /** Draws the history and the top bar. */
   drawPage(): void;
   drawPanel(): void;
   status(text: string): void;
   fail(error: unknown): void;
-  /** What the last action could not do is no longer said. */
+  /** Removes the message about an earlier action that failed. */
   forgetFailure(): void;
 }
 
 interface Instance {
-  /** As it was when the assistant was made. */
+  /** The thread's entry at the time when the assistant was made. */
   entry: ChatThreadEntry;
   assistant: WorkflowAssistant;
 }
@@ -39,7 +39,7 @@ export class ChatWorkbench {
   active = '';
   archiveView = false;
   dead = false;
-  /** An opening whose number is no longer the latest drops its result. */
+  /** Counts the calls of `open`. A call that is no longer the latest drops its result. */
   private opening = 0;
   private readonly instances = new Map<string, Instance>();
   private readonly remembered: Stored;
@@ -118,7 +118,7 @@ export class ChatWorkbench {
     try {
       const project = this.projectOf(entry);
       if (!project && this.index.hasLinkedProject(entry)) throw new Failure('关联项目已删除或无权访问，可从左侧开始新对话');
-      // A project that can't be read is told of now, not with the first question.
+      // Read the project now, so that the user hears of a failure before they ask the first question.
       if (project) await prepareMaterial(this.owner, project.id);
       if (!isLatest() || !this.index.unchanged(entry)) return;
       const instance = this.instances.get(id) ?? { entry, assistant: this.makeAssistant(entry, project) };
@@ -131,7 +131,7 @@ export class ChatWorkbench {
     }
   }
 
-  /** Opens the first thread of the recent or the archived ones, or a new thread when there is none. */
+  /** Opens the first thread, of the archived ones if `archived`. Starts a new thread if there is none. */
   openFirst(archived = this.archiveView): Promise<void> {
     const first = this.index.threads().find(({ archivedAt }) => Boolean(archivedAt) === archived);
     return first ? this.open(first.id) : this.newThread();
@@ -148,7 +148,7 @@ export class ChatWorkbench {
     this.screen.drawPage();
   }
 
-  /** Another window has changed the index. */
+  /** Called when another window has changed the index. */
   async followIndex(): Promise<void> {
     if (this.dead) return;
     const { active } = this;
@@ -168,7 +168,7 @@ export class ChatWorkbench {
   }
 
   end(): void {
-    // Each still saves what was being typed.
+    // Before `dead` is set, because each assistant still saves what the user was typing.
     for (const { assistant } of this.instances.values()) assistant.dispose();
     this.dead = true;
     this.fileStore.close();

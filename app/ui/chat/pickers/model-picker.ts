@@ -170,7 +170,7 @@ export class ChatModelPicker {
   private async read(): Promise<void> {
     try {
       this.data = await this.routes.read({ purpose: 'chat', task: 'chat', projectId: this.projectId() });
-      // A fresh list isn't fetched again when the menu opens, so it has to outlast the reading that the opening starts.
+      // Opening the menu reads the route again, but doesn't fetch a list that is still fresh. So keep such a list.
       const keepsList = this.fetched.source === sourceKey(this.data) && Date.now() - this.fetched.at < LIST_FRESH_MS;
       if (!keepsList) {
         this.entries = this.data.general.catalog ?? [];

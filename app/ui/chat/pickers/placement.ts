@@ -2,7 +2,7 @@ const GAP = 10;
 const EDGE = 12;
 const LEAST_HEIGHT = 100;
 
-/** The composer stands at the foot of the window, so its pickers open upwards, from the left edge of their button. */
+/** The composer is at the bottom of the window, so its pickers open upwards, from the left edge of their button. */
 export const placeAbove =
   (widest: number) =>
   (popover: HTMLElement, button: HTMLElement): void => {

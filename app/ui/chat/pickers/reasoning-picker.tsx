@@ -1,4 +1,4 @@
-// How hard the model thinks in this conversation. The choice is stored in its document and goes with the next turn.
+// How hard the model thinks in this conversation. The choice is stored in the conversation's document and used for the next turn.
 import type { VNode } from 'preact';
 import { useEffect, useMemo, useRef, useState } from 'preact/hooks';
 import { CHAT_REASONING_LEVELS as LEVELS } from '../../../rules/chat-conversation.ts';

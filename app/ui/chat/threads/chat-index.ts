@@ -1,5 +1,5 @@
-// An account's conversations (threads) and the tasks that group them, as one page sees them. Several windows share the record,
-// so it is read anew for every listing and immediately before every save.
+// An account's conversations (threads) and the tasks that group them, as one page sees them. Several windows change the same
+// record, so it is read again for every listing and immediately before every save.
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { LocalProjectDocument } from '../../kit/stored.ts';
 import type { AssistantConversation } from '../assistant/conversation.ts';
@@ -95,7 +95,7 @@ export class ChatIndex {
     return new LocalProjectDocument<AssistantConversation>(this.keyOf(entry)).value;
   }
 
-  /** Writes the entry at the front. */
+  /** Puts the entry first. */
   update(entry: ChatThreadEntry): void {
     const touched = { ...entry, updatedAt: Date.now() };
     this.change(({ threads }) => ({ threads: [touched, ...threads.filter(({ id }) => id !== entry.id)] }));

@@ -1,4 +1,4 @@
-// The list of conversations: tasks as folders first, then the conversations that stand alone.
+// The list of conversations: first the tasks, shown as folders, then the conversations without a task.
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { Button, IconButton } from '../../kit/design/button.tsx';

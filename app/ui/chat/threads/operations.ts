@@ -1,4 +1,4 @@
-// What the user does to whole threads and tasks. A thread that is being worked on, here or in another window, is refused at once.
+// User actions on whole threads and tasks. They fail at once while the thread is being worked on, here or in another window.
 import { Failure } from '../../../rules/failure.ts';
 import { ifFree } from '../../kit/locks.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
@@ -35,7 +35,7 @@ export async function archiveThread(chat: ChatWorkbench, id: string): Promise<vo
   }
 }
 
-/** The files of a thread that stood alone go with it; those of a task stay with the task. */
+/** Moves a thread to another task. Its files move too, except those that belong to its old task. */
 export async function moveThread(chat: ChatWorkbench, id: string, taskId: string): Promise<void> {
   const { index, fileStore } = chat;
   chat.guard();
@@ -73,7 +73,7 @@ export async function associateProject(chat: ChatWorkbench, id: string, projectI
     if (index.keyOf(linked) !== key) new LocalProjectDocument<AssistantConversation>(index.keyOf(linked)).save(value);
     index.update(linked);
     chat.disposeInstance(id);
-    // The thread leaves this view, and the user must know where it is.
+    // The thread disappears from this view, so tell the user where it is now.
     chat.screen.status(`对话已关联到“${chat.projectOf(linked)?.name ?? ''}”，可在该项目的“AI 对话”中继续`);
   };
   await ifFree(key, link, refusing('这段对话仍在处理，请完成后再关联项目'));

@@ -1,6 +1,6 @@
-// The key-value store reaches the disk a moment after it is written, so a power cut can take a request's id with it although the
-// request has left, and the user would pay for it a second time. Each thread's latest paid request is therefore also written
-// to a database that waits for the disk, with the answers just before it, and the next start puts back what the conversation has lost.
+// The key-value store reaches the disk a moment after it is written. A power cut can therefore lose the id of a request that has
+// already been sent, and the user would pay for it a second time. So each thread's latest paid request, with the answers just
+// before it, is also written to a database that waits for the disk. The next start restores what the conversation has lost.
 import { databases } from '../../../rules/databases.ts';
 import { database } from '../../kit/database.ts';
 import { ifFree } from '../../kit/locks.ts';
@@ -43,11 +43,11 @@ export async function keepPaidRequest(
   await rows.run(['requests'], 'readwrite', tx => tx.put('requests', row));
 }
 
-/** Must come before a request leaves its conversation without becoming a turn, or it would be put back. */
+/** Call this before a request is dropped without becoming a turn. Otherwise the next start would restore it. */
 export const forgetPaidRequest = (owner: string, threadId: string): Promise<void> =>
   rows.run(['requests'], 'readwrite', tx => tx.delete('requests', [owner, threadId]));
 
-/** The same value when it has all of them. */
+/** Adds the answers that the conversation has lost. Returns the same value if it has lost none. */
 function withTurns(value: AssistantConversation, recent: AssistantTurn[]): AssistantConversation {
   const known = new Set([value, ...(value.archive ?? [])].flatMap(({ history = [] }) => history.map(({ id }) => id)));
   const lost = recent.filter(({ id }) => !known.has(id));
@@ -56,7 +56,7 @@ function withTurns(value: AssistantConversation, recent: AssistantTurn[]): Assis
   return { ...value, pending: isAnswered ? null : value.pending, history: [...(value.history ?? []), ...lost] };
 }
 
-/** The same value when the request is not missing from it. */
+/** Adds the request if the conversation has lost it. Otherwise returns the same value. */
 function withPaidRequest(value: AssistantConversation, request: PaidRequest): AssistantConversation {
   const id = 'pending' in request ? request.pending.requestId : request.turn.id;
   const isAside = value.archive?.some(entry => entry.pending?.requestId === id || entry.history?.some(turn => turn.id === id));
@@ -73,7 +73,7 @@ export async function recoverPaidRequests(index: ChatIndex): Promise<void> {
   const recover = async (id: string, key: string) => {
     const row = await rows.run(['requests'], 'readonly', tx => tx.get('requests', [owner, id]));
     if (!row) return;
-    // The thread may have reached the disk without the title that its first question gave it.
+    // The thread may have been saved without its title, which comes from its first question.
     const listed = index.allThreads().find(entry => entry.id === id);
     if (!listed) index.update(row.entry);
     else if (listed.title !== row.entry.title) index.update({ ...listed, title: row.entry.title });
@@ -87,7 +87,7 @@ export async function recoverPaidRequests(index: ChatIndex): Promise<void> {
     const entry = index.allThreads().find(({ id }) => id === row.id) ?? row.entry;
     if (!index.isInView(entry)) continue;
     const key = index.keyOf(entry);
-    // A thread that another window is working on has lost nothing.
+    // Skip a thread that another window is working on: it has lost nothing.
     await ifFree(
       key,
       () => recover(row.id, key),

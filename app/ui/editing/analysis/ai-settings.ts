@@ -1,4 +1,4 @@
-// The signed-in account and its two AI interfaces. The cloud keeps the keys: a typed one lives in its field until it is saved.
+// The signed-in account and its two AI interfaces. The cloud keeps the keys. A typed key stays in its field until it is saved.
 import { messageOf } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';
 import { workspace } from '../../kit/page/frame-client.ts';
@@ -108,7 +108,7 @@ export function createAiSettings({ shell, form }: Pick<Editor, 'shell' | 'form'>
     }
   }
 
-  /** Settings that could not be read when the page opened are read now: they are not missing. */
+  /** If the settings couldn't be read when the page opened, reads them now, so that they aren't reported as missing. */
   async function makeSure(): Promise<void> {
     if (isRead) return;
     await whileBusy(async () => {
@@ -132,7 +132,7 @@ export function createAiSettings({ shell, form }: Pick<Editor, 'shell' | 'form'>
         const done = remove ? 'AI 配置已删除。' : '已加密保存到当前账号，尚未发起模型调用。';
         const text = done + (state.clips.length ? '接口更新后，请重新分析当前素材。' : '');
         say('config', text, 'ok');
-        // The other views may still ask for what has now been saved.
+        // Other views may still show a message that asks for these settings.
         shell.message(text);
       } catch (error) {
         say('config', notice.error(error), 'fail');
@@ -176,7 +176,7 @@ export function createAiSettings({ shell, form }: Pick<Editor, 'shell' | 'form'>
     hasUnsavedFields: () => INTERFACE_KINDS.some(kind => JSON.stringify(typed(kind)) !== JSON.stringify(savedFields(kind))),
     type(kind: InterfaceKind, change: Partial<InterfaceFields>): void {
       Object.assign(fields[kind], change);
-      // The outcome of a test says nothing of what is typed after it.
+      // The result of an earlier test doesn't apply to the changed field.
       lines[kind] = { text: '' };
       shell.draw();
     },

@@ -29,7 +29,7 @@ export function createAnalysis(
     if ((kinds.vision && !ai.config().visionConfigured) || (kinds.speech && !ai.config().transcriptionConfigured)) {
       const text = '请先保存所需AI接口：画面分析使用多模态接口；自动字幕、剧情分集需要支持分段时间戳的语音识别接口。';
       message(text, true);
-      // The view of the settings has no status strip.
+      // The settings view has no status strip, so show the message there, too.
       ai.lines.config = { text };
       router.go('settings');
       return;

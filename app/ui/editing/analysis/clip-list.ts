@@ -18,7 +18,7 @@ const NO_VIDEO = '请选择有效视频文件。';
 
 const isVideo = (file: File) => file.size > 0 && (file.type.startsWith('video/') || /\.(?:mp4|mov|m4v|webm)$/i.test(file.name));
 
-/** A file from another frame is an object of that frame's classes, which the container reader refuses. */
+/** A file from another frame belongs to that frame's `File` class, and the container reader refuses it. */
 const ownFile = (file: File): File =>
   Object.getPrototypeOf(file) === File.prototype
     ? file
@@ -34,7 +34,7 @@ export function createClipList({ shell, project, preview, sounds }: Editor, plan
     if (state.clips[0]) preview.selectSource(state.clips[0]);
   }
 
-  /** A file that can't be read is named in `errors`, and the others go on. */
+  /** Names each file that can't be read in `errors`, and goes on with the others. */
   async function readFiles(files: File[], job: MediaJob, errors: string[]): Promise<EditClip[]> {
     const staged: EditClip[] = [];
     for (const file of files) {

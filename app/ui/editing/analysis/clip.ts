@@ -1,12 +1,12 @@
-// A clip of the project with what its analysis has brought so far. Results are kept for each window of 30 seconds, so that an
-// analysis that stopped goes on where it was and pays for no window twice.
+// A clip of the project with its analysis so far. Results are kept for each window of 30 seconds, so a stopped analysis continues
+// where it was, and no window is paid for twice.
 import type { EditingSettings } from '../plan/settings.ts';
 import type { ClipAnalysis, Cue, SourceClip } from '../plan/types.ts';
 
 export interface AudioWindow {
   /** The same for every attempt. */
   requestId: string;
-  /** The window's sound, until its transcript is there. */
+  /** The window's sound, kept until its transcript has arrived. */
   blob: Blob | null;
   silent: boolean;
   segments: Cue[] | null;
@@ -24,11 +24,11 @@ export interface EditClip extends SourceClip {
   workflowAsset?: string;
   analysis: ClipAnalysis | null;
   visionDone: boolean;
-  /** What `analysis` and the vision windows were made for. */
+  /** Identifies the settings and the earlier clips for which `analysis` and the vision windows were made. */
   visionSignature?: string;
   visionLastFrame?: string | null;
   visionRevision?: string;
-  /** By the window's start. */
+  /** The windows by their start in seconds. */
   audioWindows: Record<number, AudioWindow>;
   visionWindows: Record<number, VisionWindow>;
 }
@@ -69,10 +69,10 @@ export const totalDuration = (clips: readonly EditClip[]): number => clips.reduc
 
 export const splitsByStory = (settings: EditingSettings): boolean => settings.episodeMode === 'scene';
 
-/** Each window is then analysed with what came before it, across clips too. */
+/** True if each window is analysed together with what came before it, even in the clip before. */
 export const isContinuous = (settings: EditingSettings): boolean => splitsByStory(settings) || settings.flash;
 
-/** More than defects is asked for. */
+/** True if the analysis has to find more than defects. */
 export const needsScenes = (settings: EditingSettings): boolean =>
   isContinuous(settings) || settings.characters || settings.mode === 'montage';
 
@@ -82,7 +82,7 @@ export const needsSpeech = (settings: EditingSettings): boolean => settings.subt
 
 export const clipBefore = (clips: readonly EditClip[], clip: EditClip): EditClip | undefined => clips[clips.indexOf(clip) - 1];
 
-/** Project snapshots store this text and compare it later: its form is fixed. */
+/** Project snapshots store this text and compare it later, so its format must not change. */
 export function visionSignature(clips: readonly EditClip[], clip: EditClip, settings: EditingSettings): string {
   const story = splitsByStory(settings);
   const previous = isContinuous(settings) ? clipBefore(clips, clip) : undefined;

@@ -15,7 +15,7 @@ import {
 } from './clip.ts';
 
 interface Task extends ProgressTask {
-  /** Its result is expected to be there already. */
+  /** A result from an earlier analysis is probably there and can be used again. */
   cached: boolean;
   name: string;
   projectStart: number;
@@ -129,7 +129,10 @@ export function createAnalysisProgress(draw: () => void) {
     draw();
   }
 
-  /** Counts the work of one window. The work says whether it was reused, and whether its time tells anything of the speed. */
+  /**
+   * Runs the work of one window and counts it. The work returns whether it used an earlier result (`cached`) and whether its time
+   * helps to estimate the speed (`sample`).
+   */
   async function markAnalysisTask(
     clip: EditClip,
     kind: ProgressKind,
@@ -162,7 +165,7 @@ export function createAnalysisProgress(draw: () => void) {
     analysisProgress?.active.clear();
   }
 
-  /** Forgets the last analysis; never the running one. */
+  /** Forgets the last analysis unless it is still running. */
   function resetAnalysisProgress(): void {
     if (analysisProgress?.meter.snapshot().status !== 'running') analysisProgress = null;
   }

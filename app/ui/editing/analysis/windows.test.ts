@@ -47,7 +47,7 @@ test.each([
   [{}, 'speech B@0', ['speech B@0']],
   [{ episodeMode: 'scene' }, 'speech B@0', ['speech B@0', 'vision B@0', 'vision B@30', 'vision C@0']],
 ])(
-  'with %j, the clips after a failed %s are analysed, and only that is sent again while it fails',
+  'with %j, a failed %s does not stop the clips after it, and while it fails only that request is sent again',
   async (settings, failing, renewed) => {
     const clips = project(10, 40, 10);
     const first = await analyse(clips, settings, { failing });
@@ -62,7 +62,7 @@ test.each([
   },
 );
 
-test('windows carry what came before them, silence is not sent, and results count in clip time', async () => {
+test('each window is sent with what came before it, silence is not sent, and results have times in the clip', async () => {
   const clips = project(65, 10);
   const { sent, names } = await analyse(clips, { episodeMode: 'scene' });
   expect(names).not.toContain('speech A@60');
@@ -76,7 +76,7 @@ test('windows carry what came before them, silence is not sent, and results coun
   expect(clips[0]?.analysis?.scenes.map(scene => scene.start)).toEqual([0, 30, 60]);
 });
 
-test('a cancelled analysis goes on where it stopped, and a new order asks again only for pictures', async () => {
+test('a cancelled analysis continues where it stopped; after clips are reordered, only pictures are sent again', async () => {
   const clips = project(10, 10, 10);
   const story = { episodeMode: 'scene' };
   expect((await analyse(clips, story, { cancelling: 'vision B@0' })).failures).toBe('AbortError');

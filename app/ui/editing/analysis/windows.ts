@@ -1,5 +1,5 @@
-// The speech and the vision analysis of one clip, window by window. A window gets its request once; every later attempt sends
-// the same request under the same id, and a window that was answered is never sent again.
+// The speech and the vision analysis of one clip, window by window. The request for a window is built once. Every later attempt
+// sends the same request with the same id, and a window that was answered is never sent again.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isObject } from '../../../rules/records.ts';
 import { analyzeFrames } from '../../kit/media/clips/clip.ts';
@@ -34,7 +34,7 @@ interface AnalysisRun {
 const AT_ONCE = { speech: 3, vision: 2 };
 const NO_RESULT = '服务没有返回有效数据。';
 
-/** After a failure no window starts, but those under way end first: their results are paid for. */
+/** After a failure no new window starts, but windows that are being analysed are finished, because they are paid for. */
 async function runWindows(clip: EditClip, limit: number, job: MediaJob, worker: (window: AnalysisWindow) => Promise<void>) {
   const waiting = analysisWindows(clip.duration);
   const failures: unknown[] = [];
@@ -48,7 +48,7 @@ async function runWindows(clip: EditClip, limit: number, job: MediaJob, worker: 
   if (failures.length) throw failures[0];
 }
 
-/** From the window's seconds to the clip's. */
+/** Changes times that count from the window's start into times that count from the clip's start. */
 const shifted = <Item extends Interval>(items: Item[] | null | undefined, offset: number): Item[] =>
   (readList(items).filter(isObject) as unknown as Item[]).map(item => ({
     ...item,
@@ -178,7 +178,7 @@ export interface AnalysisFailure {
   text: string;
 }
 
-/** Analyses every clip and tells what failed. Only a cancellation ends it early; after a clip that fails, the next go on without it. */
+/** Analyses every clip and returns what failed. After a failure the next clip follows; only a cancellation ends it early. */
 export async function analyzeClips(run: AnalysisRun, kinds: { speech: boolean; vision: boolean }): Promise<AnalysisFailure[]> {
   const { clips, settings, job } = run;
   const failures: AnalysisFailure[] = [];

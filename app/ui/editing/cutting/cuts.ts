@@ -11,7 +11,7 @@ import type { FramingTools } from './framing.ts';
 import type { Plans } from './plans.ts';
 import { episodeName } from './review.ts';
 
-/** Seconds. */
+/** All in seconds. */
 const SHORTEST = 0.05;
 const END_TOLERANCE = 0.001;
 const AROUND_FLASH = 2;
@@ -30,7 +30,7 @@ export function createCuts(
 ) {
   const { state, message, locked } = shell;
 
-  /** An action refuses by throwing; the reason is shown as the page's message. */
+  /** An action that can't be done throws an error, which is shown as the page's message. */
   const reporting =
     <Args extends unknown[]>(action: (...args: Args) => void) =>
     (...args: Args): void => {
@@ -41,7 +41,7 @@ export function createCuts(
       }
     };
 
-  /** The line about the preview that runs. */
+  /** The message that was shown when the preview started. It is removed when the preview stops. */
   let previewLine = '';
   preview.onPosition(() => {
     if (!previewLine || preview.timeline.playing) return;
@@ -72,13 +72,13 @@ export function createCuts(
 
   function previewEpisodeEnd(index: number): void {
     const episodes = review.episodes();
-    // Where the first episode takes in a short rest, the second would have ended with it.
+    // If too little is left for a second episode, it belongs to the first, and both have the same ending.
     const episode = episodes[index] ?? episodes.at(-1);
     if (!episode) return;
     preview.showTimelinePoint(Math.max(episode.timelineStart, episode.timelineEnd - BEFORE_ENDING), true, episode.timelineEnd);
   }
 
-  /** The first ending that the export still waits for. */
+  /** The first ending that the user still has to confirm before the export. */
   function openHook(): Hook | undefined {
     if (form.settings().episodeMode !== 'hooks') return undefined;
     return HOOKS.slice(0, review.episodes().length).find(hook => !state.hooksConfirmed[hook]);
@@ -101,7 +101,7 @@ export function createCuts(
       throw new Failure(hook === 0 ? '第1集结尾需在0.05至1200秒之间。' : '第2集结尾需晚于第1集结尾，本集时长不超过1200秒。');
     preview.stopTimeline();
     form.setSettings({ [hook === 0 ? 'firstEpisodeDuration' : 'secondEpisodeDuration']: length.toFixed(2) });
-    // The second episode counts from the end of the first.
+    // The second episode starts at the end of the first. After a new first ending, the second has to be confirmed again.
     state.hooksConfirmed = hook === 0 ? [true, false] : [state.hooksConfirmed[0], true];
     form.savePreferences();
     outputs.clearOutputs();

@@ -18,7 +18,7 @@ export function createFraming({ shell, form, project, review, preview, outputs }
   function currentFrameSegment(): Segment | undefined {
     const { kind, loading, segmentId } = preview.timeline;
     const time = preview.currentTimelineTime();
-    // A segment whose picture still loads stays in hand, or its sliders would be disabled while they are dragged.
+    // Keep the segment while its picture is loading. Otherwise its sliders would be disabled while the user drags them.
     if (!state.plan || kind === 'black' || (time === null && !loading)) return undefined;
     const kept = (id: string | undefined) => state.plan?.segments.find(segment => segment.id === id && isKept(segment));
     return kept(segmentId) ?? kept(pointAt(project.timeline(), time)?.segmentId);
@@ -56,7 +56,7 @@ export function createFraming({ shell, form, project, review, preview, outputs }
       outputs.clearOutputs();
       shell.render();
     }
-    // A project preview that is on was repainted by the render, and plays on undisturbed.
+    // If the project preview is on, `shell.render()` has already repainted it, and it continues to play.
     if (!preview.timeline.effects) preview.showTimelinePoint(preview.currentTimelineTime() ?? preview.timeline.position, false);
   }
 

@@ -11,7 +11,7 @@ export type Plans = ReturnType<typeof createPlans>;
 export function createPlans({ shell, form, project, review, progress, router, layout, preview, outputs }: Editor) {
   const { state } = shell;
   const list = {
-    /** Rises with every new plan: its rows then start afresh, whatever was typed into the old ones. */
+    /** Grows with every new plan, so that its rows are created again, without anything that was typed into the old ones. */
     revision: 0,
     isOpen: false,
     failure: '',
@@ -33,7 +33,7 @@ export function createPlans({ shell, form, project, review, progress, router, la
     shell.badge('待分析 / 编排');
   }
 
-  /** False without clips. A result of other settings or of another order never shapes the plan. */
+  /** Returns false if there are no clips. Analyses that were made for other settings or another order of clips are not used. */
   function buildPlan(): boolean {
     const { clips } = state;
     if (!clips.length) return false;
@@ -54,7 +54,7 @@ export function createPlans({ shell, form, project, review, progress, router, la
     return true;
   }
 
-  /** For actions that need a plan; says why when there can be none. */
+  /** For actions that need a plan. Shows the reason if there can't be one. */
   function ensurePlan(): boolean {
     try {
       return state.plan !== null || buildPlan();
@@ -78,7 +78,7 @@ export function createPlans({ shell, form, project, review, progress, router, la
     }
   }
 
-  /** Every change of a segment asks for a new review and a new export. */
+  /** After a segment was changed, the effects need a new review and the episodes a new export. */
   function replaceSegment(id: string, ...pieces: Segment[]): void {
     if (!state.plan) return;
     state.plan = { ...state.plan, segments: state.plan.segments.flatMap(segment => (segment.id === id ? pieces : [segment])) };

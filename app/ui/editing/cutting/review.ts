@@ -1,5 +1,5 @@
-// Episodes, hooks and export wait until the user has seen the project's effects and confirmed them. What was seen and what was
-// confirmed are kept as signatures, so any change of the look withdraws the confirmation by itself.
+// Episodes, hooks and export wait until the user has seen and confirmed the project's effects. What the user has seen and
+// confirmed is remembered as signatures. Any change of the look changes the signature, so the effects must be confirmed again.
 import { hasCurrentVision } from '../analysis/clip.ts';
 import { isKept, type Project } from '../page/project.ts';
 import type { SettingsForm } from '../page/settings-form.ts';
@@ -42,7 +42,7 @@ export type EffectsReview = ReturnType<typeof createEffectsReview>;
 
 export function createEffectsReview({ shell, form: { settings }, project, flashSoundId, onInvalidate }: ReviewOptions) {
   const { state } = shell;
-  /** That of the last render. */
+  /** The signature at the last render. */
   let currentEffectsSignature = '';
   let effectsPreviewSignature = '';
   let effectsReviewedSignature = '';
@@ -87,7 +87,7 @@ export function createEffectsReview({ shell, form: { settings }, project, flashS
     onInvalidate();
   }
 
-  /** A frame of the project preview was painted, or the preview failed. */
+  /** Called with true when a frame of the project preview was painted, and with false when the preview failed. */
   function effectsShown(shown: boolean): void {
     const previewed = shown ? currentEffectsSignature : '';
     if (previewed === effectsPreviewSignature) return;
@@ -104,7 +104,7 @@ export function createEffectsReview({ shell, form: { settings }, project, flashS
     renewSignature(): void {
       currentEffectsSignature = effectsSignature();
     },
-    /** False when there is nothing to confirm yet. */
+    /** Returns false if there is nothing to confirm yet. */
     confirm(): boolean {
       if (!effectsReady() || !effectsPreviewed()) return false;
       effectsReviewedSignature = effectsPreviewSignature;

@@ -1,4 +1,4 @@
-// What must be settled before an export may begin.
+// What the user must have finished before an export can begin.
 import type { EditingHost } from '../host.ts';
 import type { Sound } from '../media/flash-sound.ts';
 import type { Episode } from '../plan/types.ts';

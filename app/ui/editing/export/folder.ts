@@ -1,4 +1,4 @@
-// Writes into the folder that the user has picked. Nothing is overwritten, and a file that wasn't finished is taken away.
+// Writes into the folder that the user has picked. Nothing is overwritten, and unfinished files are removed.
 import { Failure } from '../../../rules/failure.ts';
 import { splitName } from '../../../rules/file-names.ts';
 import { check, type MediaJob, wait } from '../../kit/media/clips/job.ts';
@@ -14,17 +14,20 @@ declare global {
 export interface ExportFolder {
   handle: FileSystemDirectoryHandle;
   name: string;
-  /** Takes the folder away unless something lies in it. */
+  /** Removes the folder if nothing is in it. */
   removeIfEmpty(): Promise<void>;
 }
 
-/** Closing the picker is a cancellation. It begins where files may be saved: the browser refuses the desktop itself, for one. */
+/**
+ * Rejects with an `AbortError` if the user closes the picker. The picker starts in the videos folder, because the browser refuses
+ * some other folders, for example the desktop itself.
+ */
 export async function chooseOutputDirectory(): Promise<FileSystemDirectoryHandle> {
   if (!window.showDirectoryPicker) throw new Failure('此浏览器不支持选择文件夹直接保存，请使用桌面新版 Chrome 或 Edge。');
   return window.showDirectoryPicker({ id: 'rozudovu-editing-output', mode: 'readwrite', startIn: 'videos' });
 }
 
-/** A file operation that stalls can't hold a cancelled export. */
+/** Stops waiting when the job is cancelled, so that a file operation that hangs can't block the export. */
 function exportOperation<T>(operation: Promise<T>, job?: MediaJob): Promise<T> {
   if (!job) return operation;
   operation.catch(() => {});
@@ -50,7 +53,7 @@ async function unusedName(folder: FileSystemDirectoryHandle, wanted: string, job
   throw new Failure('同名文件过多，请选择其他文件夹');
 }
 
-/** Runs to its end also when nobody waits for it any more, so that it can clear up after a cancellation. */
+/** After a cancellation nobody waits for this function any more, but it still runs to its end and removes the unfinished file. */
 async function writeNewFile(folder: FileSystemDirectoryHandle, name: string, data: Blob, job?: MediaJob) {
   const file = await folder.getFileHandle(name, { create: true });
   let stream: FileSystemWritableFileStream | undefined;

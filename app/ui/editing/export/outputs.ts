@@ -1,5 +1,5 @@
-// The export and its results. Each episode is written as soon as it is rendered, so whatever ends an export, the episodes
-// before it stay on disk and in the list.
+// The export and its results. Each episode is written as soon as it is rendered. If the export fails or is cancelled, the
+// finished episodes stay on the disk and in the list.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { splitName } from '../../../rules/file-names.ts';
 import {
@@ -29,7 +29,7 @@ export interface OutputRecord {
   id: string;
   name: string;
   filename: string;
-  /** After a save, the file on disk: the page's memory doesn't grow with every episode. */
+  /** Once the output is saved, this is the file on the disk, so that the episodes don't fill the page's memory. */
   blob: Blob;
   srtBlob: Blob | null;
   size: number;
@@ -46,16 +46,16 @@ export interface EditOutput extends OutputRecord {
   srtUrl: string;
 }
 
-/** What the export needs of the page's other players. */
+/** What the export needs from the page's other players. */
 interface OutputNeighbours {
   sounds(): { music: Sound | null; flashSound: Sound | null };
-  /** Ends the audition and the timeline, and pauses the music player. */
+  /** Stops the timeline and any sound that the user is trying out. */
   silence(): void;
 }
 
 type TransferOptions = Pick<JianyingExport<JianyingVideo>, 'name' | 'status' | 'signal'>;
 
-/** A player or a disk that gives up reports its failure as an `AbortError` too. */
+/** Checks the job too, because a player or a disk that fails also reports an `AbortError`. */
 const wasCancelled = (job: MediaJob | undefined, error: unknown) =>
   job !== undefined && isCancelled(job) && isCancellation(error);
 
@@ -89,7 +89,7 @@ export class Outputs {
   /** In the order of the episodes. */
   list: EditOutput[] = [];
   readonly selectedOutputs = new Set<string>();
-  /** The one in the player. */
+  /** The output that the player shows. */
   shown: EditOutput | null = null;
 
   private transfer: AbortController | null = null;
@@ -137,7 +137,7 @@ export class Outputs {
     this.host.message(`已从结果列表移除 ${chosen.length} 个成片；文件夹中已保存的文件保留。`);
   }
 
-  /** After a change: what was exported shows the project as it was. The caller redraws the page. */
+  /** Removes all outputs after a change, because they show the project as it was before. The caller redraws the page. */
   clearOutputs(): void {
     if (this.list.length) this.host.badge('方案待复核');
     this.remove(this.list);
@@ -149,7 +149,7 @@ export class Outputs {
     this.showOutput(0);
   }
 
-  /** A second call cancels the export that runs. */
+  /** A second call cancels the running export. */
   async exportEpisodes(): Promise<void> {
     const { host } = this;
     const { state } = host;
@@ -200,7 +200,7 @@ export class Outputs {
     }
   }
 
-  /** For the page that embeds this one: failures go to the caller. */
+  /** Called by the page that embeds this one. The caller has to handle failures. */
   async exportOriginalClips({ name = '原始镜头', status, signal }: Partial<TransferOptions> = {}) {
     const { host } = this;
     await host.ready;
@@ -332,7 +332,7 @@ export class Outputs {
       this.showOutput(index);
     }
     check(job);
-    // The next episode would most likely fail too, after as long a wait.
+    // Stop here: the next episode would most likely fail in the same way, after the same long wait.
     if (rendered.conversionFailure) throw new Failure(rendered.conversionFailure);
   }
 

@@ -6,7 +6,7 @@ import type { EditingSettings } from '../plan/settings.ts';
 import { clamp } from '../plan/values.ts';
 
 const LONGEST_SOUND = 10;
-/** Seconds of the ramps at both ends, which keep a cut sound from clicking. */
+/** The length in seconds of the fades at both ends. Without them, a cut sound would click. */
 const EDGE = 0.004;
 
 export interface Sound {
@@ -14,7 +14,7 @@ export interface Sound {
 }
 
 export interface FlashSoundPlayer {
-  /** Sounds what belongs to a flash from `offset` on, for at most `remaining` seconds. */
+  /** Plays the flash's sound from `offset` on, for at most `remaining` seconds. */
   play(offset: number, remaining: number): void;
   stop(): void;
 }
@@ -25,7 +25,7 @@ export const wantsFlashSound = ({ mute, flash, flashSound, flashSoundVolume }: E
 export const isShortSound = (buffer: AudioBuffer | undefined): boolean =>
   isPositive(buffer?.duration) && buffer.duration <= LONGEST_SOUND;
 
-/** A tone that glides from 163 Hz down to 48 Hz, under a swell of filtered noise. */
+/** A tone that falls from 163 Hz to 48 Hz, with filtered noise that gets louder and fades again. */
 export function synthesizeImpact(seconds: number, rate: number): Float32Array<ArrayBuffer> {
   let state = 7931;
   let low = 0;

@@ -7,11 +7,11 @@ import type { EditingSettings } from '../plan/settings.ts';
 import { openGain, type Sound, setLevelNow } from './flash-sound.ts';
 
 const DUCKED = 0.25;
-/** The time constant with which a new level is approached, in seconds: no click at the onset of dialogue. */
+/** How slowly the volume changes: a time constant in seconds. A sudden change would click when dialogue begins. */
 const SMOOTHING = 0.012;
 const SMALLEST_CHANGE = 0.00001;
 
-/** The dialogue track plays at full level from the project's start, and never fades, loops or dips. */
+/** The dialogue track plays at full volume from the project's start. It never fades, repeats or gets quieter. */
 const AS_DIALOGUE = { originalVolume: 0, musicVolume: 1, musicStart: 0, musicLoop: false, musicFade: 0, musicDucking: false };
 
 export interface Playback {
@@ -21,18 +21,18 @@ export interface Playback {
 }
 
 interface Track {
-  /** From wherever the project time stands. */
+  /** Starts at the current project time. */
   start(): void;
   update(secondsRemaining: number, hasDialogue: boolean): void;
   stop(): void;
 }
 
 export interface AudioMix extends Track {
-  /** Takes the clips' own sound. */
+  /** The input for the clips' own sound. */
   original: GainNode;
 }
 
-/** The buffer to mix; nothing when music is off. */
+/** Returns the buffer to mix, or null when music is off. */
 export function validateMusic(music: Sound | null | undefined, settings: EditingSettings): AudioBuffer | null {
   if (!music || settings.mute || !settings.musicEnabled) return null;
   const { buffer } = music;

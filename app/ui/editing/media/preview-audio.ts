@@ -1,5 +1,5 @@
-// Music, dialogue track and transition sound beside the preview. The picture tells its time on every frame; the sound runs on
-// its own clock and starts anew only after a jump, so the picture's jitter is never heard.
+// Plays music, dialogue track and transition sound with the preview. The picture reports its time on every frame. The sound runs
+// on its own clock and restarts only after a jump, so small delays of the picture can't be heard.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { check, createJob, dispose, guarded, isCancellation, type MediaJob } from '../../kit/media/clips/job.ts';
 import { type EditingSettings, normalizeSettings } from '../plan/settings.ts';
@@ -95,7 +95,7 @@ function open(
     }
   }
 
-  // Asked for at once, while the user's click still counts as permission to make sound.
+  // Resume right away, while the user's click still allows the page to play sound.
   const ready = guarded(context.resume(), job, 10_000, '配乐预览启动超时，请重新点击播放。')
     .then(() => {
       check(job);

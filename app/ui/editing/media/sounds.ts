@@ -1,4 +1,4 @@
-// The music and the transition sound that the user has imported. A new one replaces the old only when it could be read.
+// The music and the transition sound that the user has imported. A new file replaces the old one only if it can be read.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isPositive } from '../../kit/media/clips/clip.ts';
 import { abort, check, createJob, dispose, isCancellation, isCancelled, type MediaJob } from '../../kit/media/clips/job.ts';
@@ -26,14 +26,14 @@ export interface CustomFlashSound {
   buffer: AudioBuffer;
 }
 
-/** What the sounds need of the page's other players. */
+/** What the sounds need from the page's other players. */
 interface SoundNeighbours {
   stopTimeline(): void;
   pauseOutput(): void;
   clearOutputs(): void;
 }
 
-/** A text in another language, or one about speech, would only mislead here. */
+/** Leaves out reasons that aren't in Chinese or that are about speech recognition, because they would mislead the user. */
 export function musicImportError(error: unknown): string {
   const text = messageOf(error).trim();
   const isUseful = /[\u3400-\u9fff]/.test(text) && !/字幕|对白|语音|transcri|speech/i.test(text);
@@ -73,12 +73,12 @@ export class Sounds {
     });
   }
 
-  /** The bytes that the audition plays. */
+  /** The music as it is played when the user listens to it on its own. */
   get musicBlob(): Blob | null {
     return this.music?.previewBlob ?? null;
   }
 
-  /** The audition is as loud as the music will be. */
+  /** Gives the music player the volume that the music has in the project. */
   followVolume(): void {
     this.player.volume = this.host.settings().musicVolume;
   }
@@ -196,7 +196,7 @@ export class Sounds {
       audio.update(0, duration, false, true, { id: 'audition', offset: 0, duration });
       this.flashAudition.timer = setTimeout(() => this.stopAudition(), duration * 1000 + 80);
     } catch (error) {
-      // An audition that was stopped while it started has not failed.
+      // Stopping the audition while it starts is not a failure.
       if (this.flashAudition?.audio !== audio) return;
       this.stopAudition();
       this.host.message(`音效试听失败：${messageOf(error)}`, true);

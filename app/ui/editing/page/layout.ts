@@ -18,7 +18,7 @@ export function createLayout(draw: () => void) {
     reveal(pane.parentElement);
   }
 
-  /** Brings a control of the view on show before the user's eyes. */
+  /** Shows a control of the current view: selects its tabs and scrolls to it. */
   function bringIntoView(id: string): HTMLElement | null {
     const node = document.getElementById(id);
     reveal(node);

@@ -1,4 +1,4 @@
-// Puts the page's features together, and answers for the page as a whole.
+// Puts the page's features together, and handles what concerns the whole page: drawing, start, end and restart.
 import { Failure } from '../../../rules/failure.ts';
 import { abort } from '../../kit/media/clips/job.ts';
 import { createAiSettings } from '../analysis/ai-settings.ts';
@@ -25,7 +25,7 @@ import { createShell } from './shell.ts';
 
 export type EditingPage = ReturnType<typeof createEditingPage>;
 
-/** `draw` shows the page as it is. */
+/** `draw` redraws the page from its current state. */
 export function createEditingPage(draw: () => void) {
   const shell = createShell({ draw, render });
   const { state } = shell;
@@ -88,7 +88,7 @@ export function createEditingPage(draw: () => void) {
 
   function render(): void {
     workflow.saveWorkflowDraft();
-    // Before the position is refreshed: the frame that this paints counts as a preview of these effects.
+    // Must come first: the next line paints a frame, which then counts as a preview of the current effects.
     review.renewSignature();
     preview.updateTimelinePosition();
     draw();
@@ -122,7 +122,7 @@ export function createEditingPage(draw: () => void) {
   const holdsWork = (): boolean => state.clips.length > 0 || outputs.list.length > 0 || sounds.music !== null;
 
   function settingsAreStored(): boolean {
-    // The settings hold the nearest valid value, but the user still sees what was typed.
+    // An invalid field shows what the user has typed, while the settings hold the nearest valid value.
     if (document.querySelector('[id^="autoEdit"]:invalid')) return false;
     try {
       return JSON.stringify(form.storedSettings()) === JSON.stringify(form.settings());

@@ -1,4 +1,4 @@
-// What follows from the clips, the plan and the settings together.
+// Values that are computed from the clips, the plan and the settings.
 import { clock } from '../plan/clock.ts';
 import { timelineDuration, timelineSegments } from '../plan/timeline.ts';
 import type { Segment, TimelineEntry } from '../plan/types.ts';
@@ -10,13 +10,13 @@ export type Project = ReturnType<typeof createProject>;
 export const isKept = (segment: Segment): boolean => segment.enabled !== false;
 
 export function createProject(state: PageState, { settings }: SettingsForm) {
-  /** The plan's segments; before there is a plan, every clip whole. */
+  /** The plan's segments, or all clips in full length while there is no plan. */
   const activeSegments = (): Segment[] =>
     state.plan?.segments ??
     state.clips.map(clip => ({ id: `${clip.id}:project`, clipId: clip.id, start: 0, end: clip.duration, enabled: true }));
 
   let known: { from: unknown[]; entries: TimelineEntry[] } = { from: [], entries: [] };
-  /** Asked for many times on every frame of the preview, but made anew only after a change: plan, clips and settings are replaced. */
+  /** Used many times per preview frame, so it is only computed again when the plan, the clips or the settings are new objects. */
   function timeline(): TimelineEntry[] {
     const from = [state.plan, state.clips, settings()];
     if (from.some((part, at) => part !== known.from[at]))
@@ -25,7 +25,7 @@ export function createProject(state: PageState, { settings }: SettingsForm) {
   }
   const duration = () => timelineDuration(timeline());
 
-  /** Changes with the order and the lengths of the segments. Stored with a dialogue track. */
+  /** Changes with the order and the lengths of the segments. It is stored with a dialogue track. */
   function timelineSignature(): string {
     const segments = activeSegments().map(segment => [segment.clipId, segment.start, segment.end, isKept(segment)]);
     return JSON.stringify([segments, settings().flash, settings().flashDuration]);

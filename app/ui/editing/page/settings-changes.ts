@@ -1,4 +1,4 @@
-// What a changed setting takes with it: the playback, the review, the plan, the finished episodes.
+// What has to be stopped or done again after a setting was changed: the playback, the review, the plan, the finished episodes.
 import { isEpisodeLength } from '../cutting/cuts.ts';
 import type { Plans } from '../cutting/plans.ts';
 import { EFFECT_KEYS } from '../cutting/review.ts';
@@ -28,7 +28,7 @@ const EPISODES = keys('episodeMode', 'firstEpisodeDuration', 'secondEpisodeDurat
 export function createSettingsChanges({ shell, form, review, progress, preview, sounds, outputs }: Editor, plans: Plans) {
   const { state } = shell;
 
-  /** Typing a valid length is a way to confirm that episode's ending. */
+  /** By typing a valid length, the user also confirms that episode's ending. */
   function followWithHooks(key: SettingKey, value: ControlValue): void {
     const confirms = () => review.effectsReviewed() && isEpisodeLength(readNumber(value));
     if (key === 'episodeMode') state.hooksConfirmed = [false, false];

@@ -1,4 +1,4 @@
-// What the settings controls hold, as it was typed, and the account's stored preferences.
+// The values in the settings controls, as the user typed them, and the account's stored preferences.
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { stored } from '../../kit/stored.ts';
 import { type EditingSettings, normalizeSettings } from '../plan/settings.ts';
@@ -23,12 +23,12 @@ export function createSettingsForm(message: (text: string) => void) {
     settings = normalizeSettings({ ...values, characters: false });
   }
 
-  /** Puts the value in force into its control, whatever was typed there. */
+  /** Replaces what was typed into a setting's control by the value that is really used. */
   function showSetting(name: SettingKey): void {
     values = { ...values, [name]: settings[name] };
   }
 
-  /** What a fresh page would start with. Throws when the store or its text can't be read. */
+  /** The settings that a newly opened page would start with. Throws if the stored text can't be read. */
   const storedSettings = (): EditingSettings => normalizeSettings(JSON.parse(localStorage.getItem(key) ?? '{}'));
 
   function restorePreferences(owner: string): void {

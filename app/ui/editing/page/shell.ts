@@ -19,18 +19,18 @@ export interface PageState {
   dialogueStatus: string;
   /** Whether the endings of the first two episodes are confirmed. */
   hooksConfirmed: [boolean, boolean];
-  /** The run whose videos the clips are; empty for local files. */
+  /** The workflow run that made the clips. Empty for local files. */
   workflowSignature: string;
   job: MediaJob | null;
   configBusy: boolean;
-  /** Until the account and its settings are read. */
+  /** True until the account and its settings have been read. */
   loading: boolean;
   ended: boolean;
 }
 
 export type Shell = ReturnType<typeof createShell>;
 
-/** `draw` shows the state as it is; `render` first lets the features follow a change. */
+/** `draw` redraws the page. `render` first lets the features react to a change, then redraws. */
 export function createShell({ draw, render }: { draw(): void; render(): void }) {
   const state: PageState = {
     clips: [],
@@ -48,7 +48,7 @@ export function createShell({ draw, render }: { draw(): void; render(): void }) 
 
   const statusListeners = new Set<() => void>();
 
-  /** Only the status strip is drawn again: an export reports while it records, and must not lose frames to that. */
+  /** Redraws only the status strip. An export reports while it records, and redrawing the whole page would cost it frames. */
   function setStatus(change: Partial<typeof status>): void {
     Object.assign(status, change);
     for (const listener of statusListeners) listener();

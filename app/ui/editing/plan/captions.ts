@@ -31,7 +31,7 @@ export const exportSrt = (cues: readonly Cue[]): string =>
     .map((cue, index) => {
       const start = Math.round(cue.start * 1000);
       const end = Math.max(start + 1, Math.round(cue.end * 1000));
-      // A blank line would end the cue for whoever reads the file.
+      // Leave out blank lines, because a blank line ends the cue in a subtitle file.
       const lines = lineFeeds(cue.text)
         .split('\n')
         .filter(line => /[^ \t]/.test(line));

@@ -39,7 +39,7 @@ test.each([
   expect(episodes.every(episode => episode.segments[0]?.timelineStart === 0)).toBe(true);
 });
 
-test('a story boundary wins over a nearer cut, and a line of dialogue is never cut between scenes', () => {
+test('an episode ends at a story boundary rather than a nearer cut, and never within a line of dialogue', () => {
   const story = split(SCENES, [40, 40, 40, 40, 40], at => ({ storyBoundary: at === 3 }));
   expect(story.map(episode => episode.duration)).toEqual([120, 80]);
   const halves = [0, 100].map(start => ({ id: `s${start}`, clipId: 'c', start, end: start + 100, sceneKey: `k${start}` }));
@@ -65,7 +65,7 @@ test('cuts inside a flash or a caption are reported', () => {
   expect(spoken.map(episode => episode.warnings[0]?.slice(0, 4))).toEqual(['手工钩子', '手工钩子', '固定时长', undefined]);
 });
 
-test('file names group neighbours, and never reorder them', () => {
+test('neighbouring clips are grouped by the episode in their file names, and never reordered', () => {
   const names = ['第1集 a', '第1集 b', '第2集', 'x', '第1集 c'];
   const episodes = split({ episodeMode: 'filename' }, [1, 1, 1, 1, 1], at => ({ name: names[at] }));
   expect(episodes.map(({ name, duration, warnings }) => `${name} ${duration} ${warnings.length}`)).toEqual([

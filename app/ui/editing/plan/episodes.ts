@@ -1,5 +1,5 @@
-// Cuts the project timeline into episodes. An episode is a slice of that one timeline, flashes included, never a timeline
-// planned anew.
+// Cuts the project timeline into episodes. Each episode is a slice of that timeline, including its flashes. It is never planned
+// on its own.
 import { filenameEpisode } from './episode-numbers.ts';
 import { type EditingSettings, normalizeSettings, USUAL_EPISODE } from './settings.ts';
 import { clipsById, endToEnd, issuesWithin, spanning, timelineDuration, timelineSegments } from './timeline.ts';
@@ -10,7 +10,7 @@ export const MAX_EPISODE_DURATION = 1200;
 /** How far an episode of whole scenes may differ from its target length. */
 const SHORTEST_SHARE = 0.7;
 const LONGEST_SHARE = 1.3;
-/** Seconds. Flashes make a project a little longer than its shots: what would be left over stays with the last episode. */
+/** In seconds. Flashes make a project slightly longer than its shots. A shorter rest is added to the last episode. */
 const SHORTEST_REST = 3;
 
 interface Slice {
@@ -89,7 +89,7 @@ function continuesScene(before: TimelineEntry, after: TimelineEntry): boolean {
   return before.sceneKey && after.sceneKey ? before.sceneKey === after.sceneKey : before.clipId === after.clipId;
 }
 
-/** The runs of entries that are never cut apart. A flash belongs to the video after it. */
+/** The groups of entries that must stay in one episode. A flash belongs to the video after it. */
 function sceneGroups(timeline: TimelineEntry[], clips: Clips): TimelineEntry[][] {
   const groups: TimelineEntry[][] = [];
   let flashes: TimelineEntry[] = [];

@@ -54,7 +54,7 @@ test('scenes cover a clip exactly once, and problems are marked but never cut ou
   ]);
 });
 
-test('a montage keeps the middle of the best highlight, and a clip without one whole', () => {
+test('a montage keeps the middle of the best highlight, or the whole clip if it has no highlight', () => {
   const highlights = [
     { start: 32, end: 40, score: 90 },
     { start: 10, end: 30, score: 90 },
@@ -89,7 +89,7 @@ test.each([
   expect(timelineSegments(segments, clips, settings).at(-1)?.timelineEnd).toBeCloseTo(length);
 });
 
-test('a project time leads to its clip or flash', () => {
+test('for a time in the project, the clip or flash at that time is found', () => {
   const { clips, segments } = twoPlaces();
   const at = (seconds: number) => locateTimeline(segments, clips, seconds, {});
   expect(at(10.1)).toMatchObject({ kind: 'black', clipId: 'b', blackOffset: expect.closeTo(0.1) });
@@ -98,7 +98,7 @@ test('a project time leads to its clip or flash', () => {
   expect([at(15.15001), at(-1)]).toEqual([null, null]);
 });
 
-test('a cut leaves two halves that share nothing and name the segment they came from', () => {
+test('a cut makes two halves that share no data and name the segment they came from', () => {
   const frame = { frameZoom: 150, frameX: 0, frameY: 0 };
   const segment: Segment = { id: 's', clipId: 'a', start: 10, end: 20, frame, storyBoundary: true, boundaryAt: 10 };
   const [first, second] = splitSegment(segment, 19.95, ['x', 'y']);
@@ -110,7 +110,7 @@ test('a cut leaves two halves that share nothing and name the segment they came 
   expect(() => splitSegment(segment, 15, ['x', 's'])).toThrow('两个不同');
 });
 
-test('captions count from their segment, and no text can break the subtitle file', () => {
+test('caption times count from the start of the segment, and no text can break the subtitle file', () => {
   const subtitles = [
     { start: 8, end: 12, text: '你好' },
     { start: 13, end: 14, text: ' ' },

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { type ProgressKind, RozudovuEditProgress } from './progress.ts';
 
-/** Tasks of 30 s each, named by their kind's letter and a number. */
+/** Tasks of 30 s each, with ids such as s1 for speech and v2 for vision. */
 function meterOf(ids: string[], serialKinds = false) {
   const time = { now: 0 };
   const tasks = ids.map(id => ({ id, kind: (id[0] === 's' ? 'speech' : 'vision') as ProgressKind, weight: 30 }));
@@ -14,7 +14,7 @@ function meterOf(ids: string[], serialKinds = false) {
   return { meter, time, serve, remaining: () => meter.snapshot().remainingSeconds };
 }
 
-test('there is no estimate until every unfinished kind was measured', () => {
+test('there is no estimate while a kind of task that is still needed was never measured', () => {
   const { meter, serve, remaining } = meterOf(['s1', 's2', 's3', 'v1', 'v2']);
   serve(6000, 's1');
   meter.complete('v1', { cached: true });
@@ -23,7 +23,7 @@ test('there is no estimate until every unfinished kind was measured', () => {
   expect(remaining()).toBe(12);
 });
 
-test('a task that runs late raises the estimate, and tasks that ran together are expected to again', () => {
+test('a task that runs late raises the estimate, and tasks that ran in parallel are expected to do so again', () => {
   const late = meterOf(['s1', 's2']);
   late.serve(6000, 's1');
   late.meter.start('s2');
@@ -44,7 +44,7 @@ test.each([
   expect(remaining()).toBe(seconds);
 });
 
-test('unfinished work is never reported as complete, and a finished meter stands still', () => {
+test('unfinished work is never reported as complete, and a finished meter no longer changes', () => {
   const { meter, time, serve } = meterOf(['s1', 's2']);
   serve(1000, 's1');
   time.now = 900;

@@ -1,5 +1,5 @@
-// Measures one run of clip analysis. It estimates the remaining time only from service times that it has measured for the
-// same kind of task, and gives no estimate rather than an invented one.
+// Measures one run of clip analysis. The remaining time is estimated only from tasks of the same kind that have been measured.
+// Without such tasks there is no estimate.
 import { isObject } from '../../../rules/records.ts';
 import { isFilled } from '../../../rules/text.ts';
 
@@ -30,7 +30,7 @@ interface ProgressSnapshot {
   cached: number;
 }
 
-/** Every change tells whether it changed anything, and may be repeated. */
+/** Each method that changes something returns whether it did, and may be called again. */
 export interface ProgressMeter {
   start(id: string): boolean;
   complete(id: string, detail?: { cached?: boolean; sample?: boolean }): boolean;
@@ -78,7 +78,7 @@ const samplesOf = (tasks: Task[]): Sample[] =>
     state === 'completed' && !cached && sample && from !== undefined && to > from ? [{ from, to, weight }] : [],
   );
 
-/** The most samples that were served at one moment. One that starts as another ends didn't run beside it. */
+/** The largest number of samples that ran at the same time. A sample that starts when another ends doesn't overlap it. */
 function peakOverlap(samples: Sample[]): number {
   const events = samples.flatMap(({ from, to }) => [
     { at: from, step: 1 },
@@ -93,7 +93,7 @@ function peakOverlap(samples: Sample[]): number {
   return peak;
 }
 
-/** Milliseconds that the tasks of one kind still need; nothing while none of them was measured. */
+/** The milliseconds that the tasks of one kind still need, or null if none of them has been measured. */
 function remainingMs(tasks: Task[], now: number): number | null {
   const unfinished = tasks.filter(isUnfinished);
   if (!unfinished.length) return 0;

@@ -1,5 +1,5 @@
-// Every choice of the editing page in one record. Whatever takes settings normalises them first, so the values of form
-// controls, a stored record and nothing at all are all good input.
+// Every choice of the editing page in one record. Functions that take settings normalise them first, so they also accept values
+// from form controls, a stored record, or nothing at all.
 import { objectOf } from '../../../rules/records.ts';
 import { clamp, readNumber, readText } from './values.ts';
 
@@ -24,7 +24,7 @@ const choice =
 /** Seconds of an episode, until somebody chooses another length. */
 export const USUAL_EPISODE = 120;
 
-/** Records are compared as text: the order of the fields is part of their form. */
+/** Records are compared as text, so the order of the fields must not change. */
 const FIELDS = {
   mode: choice('story', 'montage'),
   highlightDuration: number(8, 0.25, 120),
@@ -73,7 +73,7 @@ export function normalizeSettings(raw?: unknown): EditingSettings {
   return Object.fromEntries(Object.entries(FIELDS).map(([key, read]) => [key, read(given[key])])) as EditingSettings;
 }
 
-/** The settings in force while a segment plays. Its own frame changes the framing and nothing else. */
+/** The settings that apply to a segment. Its own frame changes the framing and nothing else. */
 export function frameSettings(raw: unknown, segment?: { kind?: string; frame?: unknown } | null): EditingSettings {
   const settings = normalizeSettings(raw);
   if (!segment?.frame || segment.kind === 'black') return settings;

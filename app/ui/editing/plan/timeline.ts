@@ -1,5 +1,5 @@
-// The project timeline: the enabled segments end to end, with a black flash wherever the analysis proves a change of
-// location. Everything here works on copies, so the live plan may be passed at any time.
+// The project timeline: the enabled segments one after another, with a black flash wherever the analysis proves a change of
+// location. The functions here never change the plan that they are given.
 import { Failure } from '../../../rules/failure.ts';
 import { isObject } from '../../../rules/records.ts';
 import { normalizeSettings } from './settings.ts';
@@ -32,7 +32,7 @@ export function validSegments(segments: readonly Segment[], clips: readonly Plan
     const length = isVideo ? (readNumber(index.get(clipId)?.duration) ?? 0) : 0;
     const range = readInterval(segment, length > 0 ? length : undefined);
     if (!range) return [];
-    // A trimmed start is no longer where the story turns.
+    // If its start was trimmed, the segment no longer begins at the story boundary.
     const boundaryAt = readNumber(segment.boundaryAt ?? segment.start) ?? Number.NaN;
     return {
       ...segment,
@@ -72,7 +72,7 @@ function flashBetween(before: ValidSegment, after: ValidSegment, seconds: number
   };
 }
 
-/** Gives each segment its place, the first at 0. */
+/** Places the segments one after another on the timeline, from 0 on. */
 export function endToEnd(segments: readonly ValidSegment[]): TimelineEntry[] {
   let time = 0;
   return segments.map(segment => {

@@ -17,7 +17,7 @@ export interface ClipAnalysis {
   highlights: AnalysisItem[];
 }
 
-/** What the plan engine reads of a clip. */
+/** What the plan engine reads from a clip. */
 export interface PlanClip {
   id?: string;
   name?: string;
@@ -28,7 +28,7 @@ export interface PlanClip {
   subtitles?: Cue[];
 }
 
-/** What preview and export read of a clip. The page's own record adds the state of its analysis. */
+/** What preview and export read from a clip. The page's own record adds the state of its analysis. */
 export interface SourceClip extends PlanClip {
   id: string;
   name: string;
@@ -68,7 +68,7 @@ export interface Segment extends Interval {
   boundaryConfidence?: number;
   issues?: PictureIssue[];
   frame?: Framing;
-  /** The segment that the plan first built, for the pieces that were cut from it. */
+  /** In a piece that was cut from a segment: the id of the segment that the plan had there at first. */
   originalSegmentId?: string;
 }
 
@@ -81,7 +81,7 @@ export interface TimelineEntry extends Segment {
   issues: PictureIssue[];
   timelineStart: number;
   timelineEnd: number;
-  /** Of a black flash: the video after it. */
+  /** In a black flash: the id of the video segment after it. */
   videoSegmentId?: string;
 }
 
@@ -99,11 +99,11 @@ export interface Episode {
   name: string;
   timelineStart: number;
   timelineEnd: number;
-  /** Their timeline times count from the episode's start. */
+  /** In these entries, `timelineStart` and `timelineEnd` count from the episode's start. */
   segments: TimelineEntry[];
   duration: number;
   warnings: string[];
-  /** The segments already hold the project's flashes. */
+  /** True if the segments already contain the project's flashes. */
   effectsPrepared: boolean;
   projectDuration: number;
   projectClipIds: string[];

@@ -1,4 +1,4 @@
-// How the plan engine reads what it is given. Nothing is refused: what can't be read is missing, what is too large is cut.
+// How the plan engine reads its input. It refuses nothing: unreadable values count as missing, and too large ones are limited.
 import { isObject, type JsonObject } from '../../../rules/records.ts';
 import { cut } from '../../../rules/text.ts';
 
@@ -12,7 +12,7 @@ export interface Interval {
 
 const DECIMAL = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?$/i;
 
-/** A finite number, or a text that is one and nothing else. */
+/** Accepts a finite number, or a text that holds a number and nothing else. */
 export function readNumber(value: unknown): number | undefined {
   const number = typeof value === 'string' && DECIMAL.test(value.trim()) ? Number(value) : value;
   return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
@@ -25,7 +25,7 @@ export const readText = (value: unknown, limit: number): string =>
 
 export const readList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
-/** The times of a record, held between 0 and `bound`; nothing when no time is left between them. */
+/** The start and end of a record, limited to between 0 and `bound`. Undefined if nothing is left between them. */
 export function readInterval(value: unknown, bound = Number.MAX_SAFE_INTEGER): Interval | undefined {
   if (!isObject(value)) return undefined;
   const from = readNumber(value.start);

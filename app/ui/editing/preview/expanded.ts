@@ -1,4 +1,4 @@
-// The viewer on the full screen or, where that is refused, over the whole window.
+// Shows the viewer in full screen or, if the browser refuses that, over the whole window.
 import { messageOf } from '../../../rules/failure.ts';
 import type { EditingHost } from '../host.ts';
 import { clamp } from '../plan/values.ts';
@@ -10,7 +10,7 @@ const TAB_ORDER = ['autoEditExpandedPlay', 'autoEditExpandedSeek', EXPAND_BUTTON
 export function createExpandedPreview(host: EditingHost, preview: PreviewPlayer) {
   const { timeline, source } = preview;
   let viewer: HTMLElement | null = null;
-  /** Counts openings and closings: an answer to an older one changes nothing. */
+  /** Counts openings and closings, so that the answer to an older request is ignored. */
   let previewRequest = 0;
   let previewFallback = false;
   let previewRestoreFocus = true;
@@ -90,7 +90,7 @@ export function createExpandedPreview(host: EditingHost, preview: PreviewPlayer)
       position: clamp(isProject ? timeline.position : source.currentTime || 0, 0, total),
       playing: isPlaying(),
       playDisabled: isBusy() || total === 0,
-      // Not while a point loads: a slider that is disabled drops the hand that drags it.
+      // The slider stays enabled while a point loads, because disabling it would end the user's drag.
       seekDisabled: host.locked() || total === 0,
       expandDisabled: !previewIsExpanded() && (host.locked() || !host.state.clips.length),
     };

@@ -1,5 +1,5 @@
-// The preview: a raw clip in the source player, or the edited project, played across cuts and flashes and painted as the
-// export paints it. Every stop raises the generation; whatever was waiting for an older one does nothing.
+// The preview. It shows a raw clip in the source player, or it plays the edited project across cuts and flashes, painted as in
+// the export. Every stop raises `generation`. Work that was waiting with an older generation then does nothing.
 import { messageOf } from '../../../rules/failure.ts';
 import { frameTime, hasFrame, MOST_LOOKS, showsPosition } from '../../kit/media/clips/clip.ts';
 import { unload } from '../../kit/media/media.ts';
@@ -15,25 +15,25 @@ import { isActive, paintPreview } from '../render/paint.ts';
 import { createElement } from './elements.ts';
 import { nearestProjectTime, projectTimeOf } from './project-time.ts';
 
-/** Seconds: so close to an end, the next display frame would already lie behind it. */
+/** In seconds. This close to an end, the next display frame would already be past it. */
 const VIDEO_END = 0.015;
 const FLASH_END = 0.005;
 const PROJECT_END = 0.02;
 
-/** What the preview needs of the page's other players. */
+/** What the preview needs from the page's other players. */
 interface PreviewNeighbours {
   sounds(): { music: Sound | null; flashSound: Sound | null };
-  /** Ends the audition and pauses the export player; for the project's playback the music player too. */
+  /** Stops a flash sound that the user is trying out, and the export player. `withMusic` stops the music player too. */
   silence(withMusic: boolean): void;
   closeExpanded(): void;
 }
 
 interface TimelineState {
-  /** Also while the next point loads. */
+  /** Stays true while the next point loads. */
   playing: boolean;
   loading: boolean;
   kind: 'video' | 'black';
-  /** The clip stands on its last picture, and its player would begin again. */
+  /** The clip has ended and shows its last picture. Playing the video would start it again from the beginning. */
   held: boolean;
   /** The panel shows the project, not a raw clip. */
   effects: boolean;
@@ -55,7 +55,7 @@ export class PreviewPlayer {
   private generation = 0;
   private frame = 0;
   private looks = 0;
-  /** Where the user has dragged to while an earlier point was still on its way. */
+  /** Where the user has dragged to while an earlier point was still loading. */
   private draggedTo: number | null = null;
   private audio: PreviewAudioHandle | null = null;
   private previewSettings: EditingSettings | null = null;
@@ -71,7 +71,7 @@ export class PreviewPlayer {
     const on = (names: string[], listener: () => void) => {
       for (const name of names) this.source.addEventListener(name, listener);
     };
-    // With less, a player that is hidden has no first picture to paint until it plays.
+    // With any other value, a hidden player has no first picture to paint until it plays.
     this.source.preload = 'auto';
     on(['play'], () => this.onSourcePreviewPlay());
     on(['pause'], () => this.onSourcePause());
@@ -92,7 +92,7 @@ export class PreviewPlayer {
     return this.timeline.kind === 'black' ? '项目闪黑转场' : (this.clip?.name ?? '尚未选择片段');
   }
 
-  /** For what shows the position: it changes on every frame, too often to redraw the page. */
+  /** For parts of the page that show the position. It changes on every frame, too often to redraw the whole page. */
   onPosition(listener: () => void): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
@@ -125,7 +125,7 @@ export class PreviewPlayer {
     return projectTimeOf(entries, this.selected, source.currentTime, timeline.segmentId);
   }
 
-  /** From the position, or from the start when the project has been played to its end. */
+  /** Plays from the position, or from the start if the project has been played to its end. */
   play(): void {
     const { position } = this.timeline;
     this.showTimelinePoint(position >= this.duration() - PROJECT_END ? 0 : position, true);
@@ -136,7 +136,7 @@ export class PreviewPlayer {
     this.updateTimelinePosition();
   }
 
-  /** For sliders: a point on its way is shown before the next one is asked for, or a drag would show no picture until it rests. */
+  /** For sliders. Loads the next point only after the last one is shown; otherwise no picture would appear during a drag. */
   dragTo(seconds: number): void {
     const { timeline } = this;
     const isOnItsWay = timeline.loading || this.draggedTo !== null;
@@ -171,7 +171,7 @@ export class PreviewPlayer {
     else this.loadTimelinePoint(point, this.generation);
   }
 
-  /** The picture stays. */
+  /** Stops playing. The last picture stays visible. */
   stopTimeline(): void {
     const { timeline } = this;
     if (this.runsByClock && timeline.playing) timeline.position = this.currentTimelineTime() ?? timeline.position;
@@ -202,10 +202,10 @@ export class PreviewPlayer {
       if (!surface.hidden) this.showRawClip();
       return;
     }
-    // A picture on its way is no reason to take the last one away.
+    // While the next picture is loading, keep the last one.
     if (timeline.kind === 'video' && (!hasFrame(source) || source.seeking || this.awaitsPicture())) return;
     if (timeline.effects && this.currentTimelineTime() === null) {
-      // During playback the video has only run past its segment's end, and the next one is about to be loaded.
+      // During playback this only means that the video has run past its segment's end. The next segment is about to be loaded.
       if (!timeline.playing) surface.hidden = true;
       return;
     }
@@ -217,7 +217,7 @@ export class PreviewPlayer {
     }
   }
 
-  /** Takes the settings that the project is painted and heard with from now on. */
+  /** Paints and plays the project with the current settings from now on. */
   takeSettings(): void {
     const settings = this.host.settings();
     this.previewSettings = settings;
@@ -226,7 +226,7 @@ export class PreviewPlayer {
     this.source.volume = settings.originalVolume;
   }
 
-  /** Back to the raw clip, as when the plan is dropped. */
+  /** Returns to the raw clip, for example because there is no plan any more. */
   leaveProjectPreview(): void {
     this.stopTimeline();
     Object.assign(this.timeline, NO_PROJECT);
@@ -255,7 +255,7 @@ export class PreviewPlayer {
     this.host.render();
   }
 
-  /** Whether the clock moves the position; otherwise the source player does. */
+  /** True if the clock moves the position, false if the source player does. */
   private get runsByClock(): boolean {
     return this.timeline.kind === 'black' || this.timeline.held;
   }
@@ -301,7 +301,7 @@ export class PreviewPlayer {
     this.host.message(text, true);
   }
 
-  /** What failed to show can't be confirmed. */
+  /** The user can't confirm effects that couldn't be shown. */
   private failed(text: string): void {
     this.stopWith(text);
     this.host.effectsShown(false);
@@ -329,7 +329,7 @@ export class PreviewPlayer {
     if (generation === this.generation) this.loadTimelinePoint(point, generation);
   }
 
-  /** The last painted picture stays until the new one is there: an empty stage at every cut would look like a flash. */
+  /** The last painted picture stays until the new one has loaded. An empty picture at every cut would look like a flash. */
   private loadTimelinePoint(point: TimelinePoint, generation: number): void {
     const { timeline, source } = this;
     const clip = this.host.state.clips.find(({ id }) => id === point.clipId);
@@ -369,7 +369,7 @@ export class PreviewPlayer {
       timeline.held = source.ended;
       this.startClock();
       this.updateTimelinePosition();
-      // One frame later the picture has been painted.
+      // Wait for one frame, so that this picture is painted first.
       if (this.draggedTo !== null)
         requestAnimationFrame(() => isCurrent() && this.draggedTo !== null && this.showTimelinePoint(this.draggedTo));
       if (!timeline.playing) return;
@@ -380,7 +380,7 @@ export class PreviewPlayer {
         if (isCurrent()) this.stopWith(`无法播放预览：${messageOf(error)}`);
       }
     };
-    // The seek happens also after a stop, or the picture would be the clip's first and not the position's.
+    // Seek even after a stop. Otherwise the clip's first picture would be shown instead of the one at the position.
     this.openClip(clip, () => {
       if (Math.abs(source.currentTime - sourceTime) <= 0.001) return void ready();
       source.onseeked = ready;
@@ -443,10 +443,10 @@ export class PreviewPlayer {
     }
   }
 
-  /** A standing video raises no event when its picture arrives late, so the next display frames look again. */
+  /** A paused video raises no event when its picture arrives late, so this checks again on the next display frames. */
   private awaitsPicture(): boolean {
     const { source, timeline } = this;
-    // A held picture may be far older than the position, and is painted anew on every frame.
+    // A held picture may be much older than the position, so any picture is accepted.
     const isThere = timeline.held && timeline.playing ? frameTime(source) !== null : showsPosition(source);
     if (!source.paused || isThere) this.looks = 0;
     else if (this.looks++ < MOST_LOOKS) {
@@ -479,11 +479,11 @@ export class PreviewPlayer {
     return true;
   }
 
-  /** Where effects are reviewed, and under any framing, starting a raw clip plays the project from there. */
+  /** While effects are reviewed, or if the picture is reframed, starting a raw clip plays the project from that point. */
   private onSourcePreviewPlay(): void {
     const { host, timeline, source } = this;
     if (host.state.job) source.pause();
-    // The event comes late: the start that it tells of may have been taken back.
+    // The event arrives late: the video may already be paused again.
     if (source.paused) return;
     this.neighbours.silence(false);
     if (timeline.playing || timeline.loading || (host.route() !== 'music' && !this.hasFrameTransform())) return;

@@ -1,5 +1,5 @@
-// Finds a recorder format that really encodes the project's picture, by short test recordings. Size, frame rate and bit rate
-// are never lowered to make one work.
+// Finds a recorder format that can really encode the project's picture, by making short test recordings. Size, frame rate and bit
+// rate are never lowered to make a format work.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { pause } from '../../../rules/waits.ts';
 import { prepareClip } from '../../kit/media/clips/clip.ts';
@@ -21,7 +21,7 @@ const AUDIO_BITRATE = 192_000;
 const MP4_CODECS = ['avc1.640034', 'avc1', 'avc1.4D0034'];
 const PROBE_MS = 5000;
 
-/** The encoder itself gave up: another format may still work. */
+/** Thrown when the encoder itself has failed, so another format may still work. */
 export class EncoderFailure extends Failure {}
 
 export const encodingFailure = (cause: unknown): EncoderFailure =>
@@ -34,7 +34,7 @@ export interface Capture {
   geometry: OutputGeometry;
 }
 
-/** In order of preference. WebM is also the way to an MP4 where the recorder makes none. */
+/** The formats in order of preference. If the recorder can't make an MP4, a WebM is recorded and converted. */
 export function recorderCandidates({ format, mute }: EditingSettings): string[] {
   const mp4 = format === 'mp4' ? MP4_CODECS.map(codec => `video/mp4;codecs=${codec}${mute ? '' : ',mp4a.40.2'}`) : [];
   const webm = ['vp9', 'vp8'].map(codec => `video/webm;codecs=${codec}${mute ? '' : ',opus'}`);
@@ -48,7 +48,7 @@ export function encoderMessage({ width, height, frameRate, videoBitrate }: Outpu
   return `当前浏览器的编码器无法导出 ${picture} 的${mute ? '静音' : '带声音'}视频。已尝试兼容编码，未降低分辨率、帧率或目标码率。请关闭占用显卡的视频任务后重试，或换用桌面版 Chrome / Edge；仍不支持时需使用本地剪辑软件导出。`;
 }
 
-/** The job's recorder. What it encodes goes to `take`; its error ends the job. */
+/** Opens the job's recorder. `take` gets the encoded data. An error of the recorder ends the job. */
 export function openRecorder(
   { stream, geometry }: Capture,
   mimeType: string,
@@ -118,7 +118,7 @@ async function probeRecorder(capture: Capture, mime: string, parent: MediaJob): 
   }
 }
 
-/** Kept on the export job, so that every episode uses the format that was found for the first. */
+/** The profile is kept on the export job, so that every episode uses the format that was found for the first. */
 function profileFor({ stream, geometry }: Capture, { format, mute }: EditingSettings, job: MediaJob): EncodingProfile {
   const { sampleRate, channelCount } = stream.getAudioTracks()[0]?.getSettings() ?? {};
   const { width, height, frameRate, videoBitrate } = geometry;
@@ -142,7 +142,7 @@ export async function chooseRecorder(capture: Capture, settings: EditingSettings
       return profile;
     } catch (error) {
       check(job);
-      // A hidden page paints no frames: that says nothing about the format.
+      // A hidden page paints no frames, so this failure says nothing about the format.
       if (document.hidden) throw error;
       profile.rejected.add(mime);
       onStatus('当前编码方式无法启动，正在尝试兼容编码；画面规格保持不变…', 0);

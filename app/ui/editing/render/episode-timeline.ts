@@ -10,7 +10,7 @@ import type { Introduction } from './paint.ts';
 
 const INTRODUCTION_SECONDS = 3;
 
-/** An episode that is not `effectsPrepared` needs only its segments. */
+/** An episode without `effectsPrepared` needs only its segments. */
 export type EpisodeToRender = Partial<Omit<Episode, 'segments'>> & { segments: readonly Segment[] };
 
 export interface TimelineItem {
@@ -22,7 +22,7 @@ export interface TimelineItem {
   timelineStart: number;
   /** The captions to burn in, from the item's start. */
   relativeCues: Cue[];
-  /** The same whether or not they are burnt in: the music dips under them. */
+  /** The captions of the item even if none are burnt in, because the music gets quieter during dialogue. */
   dialogueCues: Cue[];
 }
 
@@ -33,7 +33,7 @@ export interface EpisodeTimeline {
   duration: number;
 }
 
-/** Each character is introduced once in an episode; `introduced` remembers who was. */
+/** Each character is introduced once in an episode. `introduced` holds those who have been. */
 function introductionsOf({ clip, segment, timelineStart }: TimelineItem, introduced: Set<string>): Introduction[] {
   return [...(clip.analysis?.characters ?? [])].sort(byStart).flatMap(character => {
     const name = stringOf(character.name).trim();
@@ -50,7 +50,7 @@ function introductionsOf({ clip, segment, timelineStart }: TimelineItem, introdu
 export function makeTimeline(episode: EpisodeToRender, clips: readonly SourceClip[], raw: unknown): EpisodeTimeline {
   const settings = normalizeSettings(raw);
   const index = clipsById(clips);
-  // A prepared episode is a slice of the project: no flash is added at its edges, and one that was cut keeps its length.
+  // A prepared episode already contains its flashes. No flash is added at its edges, and a flash that was cut keeps its length.
   const planned = episode.effectsPrepared ? episode.segments : timelineSegments(episode.segments, clips, settings);
   const timeline: EpisodeTimeline = { segments: [], cues: [], introductions: [], duration: 0 };
   const introduced = new Set<string>();

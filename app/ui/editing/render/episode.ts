@@ -1,4 +1,4 @@
-// Makes one episode into one video: it is played in real time onto a canvas, and the canvas is recorded with the mixed sound.
+// Turns one episode into one video: plays it in real time on a canvas, and records the canvas with the mixed sound.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { cachedMetadata, isPositive, prepareClip, readClip, seek } from '../../kit/media/clips/clip.ts';
 import { convertMp4 } from '../../kit/media/clips/conversion.ts';
@@ -30,7 +30,7 @@ import { recordedTiming, stallWarnings, verifyDelivery, verifyPicture } from './
 import { alignRecordedCues, soundInTime } from './webm-timing.ts';
 
 const MOST_ATTEMPTS = 7;
-/** An encoder that fails after so many seconds of recording is not tried again with another format. */
+/** If an encoder fails after more seconds of recording than this, no other format is tried. */
 const EARLY_SECONDS = 1;
 
 export interface RenderedEpisode extends OutputGeometry {
@@ -74,12 +74,12 @@ interface Attempt extends Order {
   musicProjectDuration: number;
 }
 
-/** The failure of an attempt that another format may mend. */
+/** Thrown when an attempt has failed but another format may work. */
 class RetryEncoding extends Failure {}
 
 async function openAudio(order: Order, music: AudioBuffer | null, time: () => number, job: MediaJob): Promise<EpisodeAudio> {
   if (typeof AudioContext === 'undefined') throw new Failure('当前浏览器不支持音频导出，可选择静音后重试。');
-  // Nobody waits for the sound, and on a busy machine short buffers leave gaps in it.
+  // 'playback' uses long buffers. Short ones leave gaps in the sound on a busy machine, and a recording doesn't mind the delay.
   const context = new AudioContext({ latencyHint: 'playback' });
   job.contexts.add(context);
   const destination = context.createMediaStreamDestination();
@@ -94,7 +94,7 @@ async function openAudio(order: Order, music: AudioBuffer | null, time: () => nu
   };
 }
 
-/** The clips of the whole project fix the geometry, so that all episodes come out alike. */
+/** The size and rates come from the clips of the whole project, so that they are the same for all episodes. */
 function geometryClips({ episode, clips }: Order, timeline: EpisodeTimeline): SourceClip[] {
   const used = timeline.segments.map(item => item.clip);
   const ids = episode.effectsPrepared ? episode.projectClipIds : undefined;
@@ -151,7 +151,7 @@ function phaseAudio(audio: EpisodeAudio | null, { kind, segment }: TimelineItem)
   };
 }
 
-/** Paints an item at the seconds that `offset` gives, and lets the music's level follow. */
+/** Paints an item at the time that `offset` returns, and adjusts the level of the music. */
 function painter(attempt: Attempt, item: TimelineItem, video: HTMLVideoElement | null, offset: () => number): Paint {
   const { audio, capture, timeline, musicTimelineStart, musicProjectDuration } = attempt;
   const settings = frameSettings(attempt.settings, item.segment);
@@ -160,7 +160,7 @@ function painter(attempt: Attempt, item: TimelineItem, video: HTMLVideoElement |
     const time = item.timelineStart + passed;
     const hasDialogue = item.dialogueCues.some(cue => isActive(cue, passed));
     audio?.mix.update(musicProjectDuration - musicTimelineStart - time, hasDialogue);
-    // A browser that can't turn the frames of phones gives them lying on their side.
+    // Some browsers can't rotate the frames of phone videos and give them sideways. Then paint the video element instead.
     const picture = frame?.displayWidth === video?.videoWidth ? frame : video;
     paintFrame(capture.context, capture.geometry, picture, time, settings, timeline.cues, timeline.introductions);
   };
@@ -212,7 +212,7 @@ function duckingIsMissed({ music, settings, timeline }: Attempt): boolean {
   return Boolean(wanted) && !timeline.segments.some(item => item.dialogueCues.length);
 }
 
-/** The episode as an MP4 or, when it can't be made one, the recording: what took minutes to record is never thrown away. */
+/** Returns the episode as an MP4. If the conversion fails, returns the recording, so that minutes of work aren't lost. */
 async function convertRecording(attempt: Attempt, recording: Blob) {
   const { job, timeline, onStatus } = attempt;
   const { geometry } = attempt.capture;
@@ -228,7 +228,7 @@ async function convertRecording(attempt: Attempt, recording: Blob) {
   }
 }
 
-/** Checks what was recorded, converts it where needed, and checks what is delivered. */
+/** Checks the recording, converts it where needed, and checks the result. */
 async function deliver(attempt: Attempt, recording: Recording, recorded: Blob): Promise<RenderedEpisode> {
   const { job, settings, timeline, audio } = attempt;
   const { geometry } = attempt.capture;
@@ -294,7 +294,7 @@ async function renderEpisodeAttempt(order: Order, exportJob: MediaJob): Promise<
   }
 }
 
-/** Each new attempt starts from nothing, with the next format that was not tried. */
+/** Each new attempt records the episode from its start, with the next format that was not tried yet. */
 export async function renderEpisode(
   episode: EpisodeToRender,
   clips: readonly SourceClip[],

@@ -1,4 +1,5 @@
-// The size, frame rate and bit rate of a project, and where a source picture lies in its frame. Nothing is ever lowered to fit.
+// The size, frame rate and bit rate of a project, and the place of a source picture in its frame. The quality is never lowered to
+// make a project fit.
 import { Failure } from '../../../rules/failure.ts';
 import { isPositive } from '../../kit/media/clips/clip.ts';
 import { normalizeSettings } from '../plan/settings.ts';
@@ -10,7 +11,7 @@ const BITS_PER_PIXEL = 0.22;
 const RATIOS = { '16:9': 16 / 9, '9:16': 9 / 16, '1:1': 1 };
 
 export interface OutputGeometry {
-  /** Both even. */
+  /** Width and height are even numbers. */
   width: number;
   height: number;
   frameRate: number;
@@ -38,7 +39,7 @@ export function renderGeometry(sources: readonly SourceInfo[], raw?: unknown): O
   if (!first || !sources.every(({ width, height }) => isPositive(width) && isPositive(height)))
     throw new Failure('项目源视频尺寸无效，请重新导入素材。');
   const aspect = ratio === 'source' ? first.width / first.height : RATIOS[ratio];
-  // Every clip fits at its own size.
+  // Large enough for every clip at its own size.
   const base = Math.max(...sources.map(source => Math.max(source.height, source.width / aspect)));
   const full = { width: even(base * aspect), height: even(base) };
   const scale = outputShortSide === 'source' ? 1 : Number(outputShortSide) / Math.min(full.width, full.height);

@@ -1,25 +1,25 @@
-// Decides on which display frames the canvas is painted and captured. A capture on a timer of its own drifts against the
-// clip's frames, and whenever the two change at about the same moment it takes one frame twice and misses the next.
+// Decides on which display frames the canvas is painted and captured. A timer of its own would not stay in step with the clip's
+// frames: when both change at about the same moment, it captures one frame twice and misses the next.
 import { timeOf, withFrame } from '../../kit/media/clips/clip.ts';
 import type { Capture } from './encoder.ts';
 
-/** A clip that is this close to the output's rate has the same rate. */
+/** If a clip's frame rate is this close to the output's, the two count as the same. */
 const SAME_RATE = 0.5;
-/** After so many intervals without a new frame the picture is captured again, so that it stays as long as the sound. */
+/** After this many intervals without a new frame, the picture is captured again, so that it lasts as long as the sound. */
 const OVERDUE_INTERVALS = 2;
 
 export interface PacedSource {
   video: HTMLVideoElement;
   frameRate?: number;
-  /** The clip's times between which the segment lies. */
+  /** The start and end of the segment, in the clip's time. */
   start: number;
   end: number;
 }
 
-/** Draws the given frame of the clip, or whatever its video shows. */
+/** Draws the given frame of the clip or, without one, what its video shows. */
 export type Paint = (frame: VideoFrame | null) => void;
 
-/** Serves one phase of a recording. Without a source, and for a slower clip, frames are due by the clock. */
+/** Serves one phase of a recording. Without a source, or if the clip has a lower frame rate, frames are due by the clock. */
 export class FramePacer {
   private readonly began = performance.now();
   private capturedAt = Number.NEGATIVE_INFINITY;
@@ -34,7 +34,7 @@ export class FramePacer {
     return performance.now() - this.capturedAt > (OVERDUE_INTERVALS * 1000) / this.capture.geometry.frameRate;
   }
 
-  /** Paints and captures when a frame is due, but never one from behind the cut: the video may come to it while it is drawn. */
+  /** Paints and captures when a frame is due, but never a frame from after the cut, even if the video has just reached it. */
   step(paint: Paint): void {
     if (this.source) withFrame(this.source.video, frame => this.stepWith(frame, paint));
     else this.stepWith(null, paint);
@@ -46,7 +46,7 @@ export class FramePacer {
     const time = frame ? timeOf(frame) : (source?.video.currentTime ?? 0);
     if (source && time >= source.end && !Number.isNaN(this.slot)) return;
     const followsClip = (source?.frameRate ?? 0) >= frameRate - SAME_RATE;
-    // A quarter off the grid: containers round their times, and no frame may lie on the edge between two slots.
+    // Containers round their times. Adding 0.25 keeps frames away from the edge between two slots.
     const slot = Math.floor((followsClip ? time : (performance.now() - this.began) / 1000) * frameRate + 0.25);
     if (slot === this.slot && !this.isOverdue) return;
     this.slot = slot;

@@ -1,4 +1,4 @@
-// The one painter of preview and export, so that what was reviewed is what is recorded. Its colours and sizes belong to the
+// Paints both the preview and the export, so that the recording shows what was reviewed. The colours and sizes belong to the
 // video, not to the page's theme.
 import { Failure } from '../../../rules/failure.ts';
 import { type EditingSettings, normalizeSettings } from '../plan/settings.ts';
@@ -17,7 +17,7 @@ export interface Introduction extends Interval {
 type Context = CanvasRenderingContext2D;
 type Size = { width: number; height: number };
 
-/** A video shows whatever frame it has come to; a frame stays what it is. */
+/** A video element shows one frame after another; a `VideoFrame` never changes. */
 type Picture = HTMLVideoElement | VideoFrame;
 
 const sizeOf = (picture: Picture): Size =>
@@ -111,7 +111,7 @@ function paintWatermark(
   context.textAlign = align;
   context.textBaseline = 'middle';
   context.lineWidth = 3;
-  // Pointed joins would stand out of the characters as spikes.
+  // Pointed joins would stick out of the characters as spikes.
   context.lineJoin = 'round';
   context.strokeStyle = 'rgba(0, 0, 0, 0.8)';
   context.strokeText(watermark, x, y, canvas.width - 2 * margin);

@@ -5,7 +5,7 @@ import { CaptureClock, Recording } from './recording.ts';
 
 let delay = 0;
 
-/** Its encoder takes the first frame `delay` milliseconds after the start. */
+/** A recorder whose encoder takes the first frame `delay` milliseconds after the start. */
 class LateRecorder extends EventTarget {
   state = 'inactive';
   private become(state: string, event: string, ms = 0): void {
@@ -18,7 +18,7 @@ class LateRecorder extends EventTarget {
   requestData = () => this.dispatchEvent(new Event('dataavailable'));
 }
 
-/** Plays in time, from 0 on. */
+/** A clip that plays in real time, from 0 on. */
 class Clip extends EventTarget {
   private played = 0;
   private since: number | null = null;
@@ -54,7 +54,7 @@ test.each([
   ['flash', 500],
   ['flash', 1500],
   ['short clip', 1500],
-])('what follows an opening %s is whole and in step though the recorder begins %d ms late', async (opening, ms) => {
+])('the clip after an opening %s is complete and in sync even if the recorder begins %d ms late', async (opening, ms) => {
   delay = ms;
   const clock = new CaptureClock();
   const capture = { geometry: { frameRate: 24 }, stream: { getVideoTracks: () => [] } } as unknown as Capture;

@@ -1,5 +1,5 @@
-// One recording, made in phases. The recorder stands still between them, so that opening and seeking the next clip never
-// reach the output; the capture clock counts only the time that was recorded.
+// Makes one recording in phases. The recorder is paused between them, so that opening and seeking the next clip never show in the
+// output. The capture clock counts only recorded time.
 import { Failure } from '../../../rules/failure.ts';
 import { pause } from '../../../rules/waits.ts';
 import { EPSILON, frameTime, timeOf } from '../../kit/media/clips/clip.ts';
@@ -15,20 +15,20 @@ const STALL_MS = 15_000;
 const ANSWER_MS = 10_000;
 const NO_PLAYBACK = '浏览器无法播放素材，请重新点击导出。';
 const STALLED = '素材播放停滞，请保持页面可见后重试。';
-/** Seconds by which a recording may run ahead of a clip that stalls, and a clip ahead of its recording. */
+/** In seconds: how far the recording may be ahead of a clip that stalls, and a clip ahead of the recording. */
 const MOST_LEAD = 0.05;
 const MOST_CLIP_LEAD = 0.1;
-/** Milliseconds after which a clip has stalled. Its time moves in steps, on a busy machine of up to 93. */
+/** A clip has stalled after this many milliseconds. Its time moves in steps, which take up to 93 ms on a busy machine. */
 const STANDS_MS = 110;
-/** Seconds by which cuts may lengthen the whole recording; from then on a segment gives up its last frames. */
+/** Seconds by which cuts may make the whole recording longer. Beyond that, a segment loses its last frames. */
 const MOST_EXTRA = 0.1;
-/** Seconds of a clip in which it keeps its distance from the recording. */
+/** For this many seconds of a clip, its delay against the recording counts as constant. */
 const STEADY = 0.5;
 /** Seconds by which a clip may end before its segment. */
 const MOST_MISSING = 0.15;
 
 export class CaptureClock {
-  /** Seconds that were recorded only because a recorder can't stand still before it has begun. */
+  /** Seconds that were recorded only because a recorder can't be paused before it has really begun. */
   lead = 0;
   private captureClock = 0;
   private phaseClockStart: number | null = null;
@@ -38,7 +38,7 @@ export class CaptureClock {
     return this.captureClock + (this.phaseClockStart === null ? 0 : Math.max(0, performance.now() - this.phaseClockStart) / 1000);
   }
 
-  /** How far the episode has come. */
+  /** Seconds of the episode that have been recorded. */
   episodeTime(): number {
     return this.activeCaptureTime() - this.lead;
   }
@@ -53,14 +53,14 @@ export class CaptureClock {
   }
 }
 
-/** What one phase shows and sounds. A mute export has no `audio`. */
+/** The picture and the sound of one phase. A mute export has no `audio`. */
 interface PhaseContent {
   paint: Paint;
   audio?: { start(): void; stop(): void };
 }
 
 interface PlayedSegment extends PacedSource {
-  /** Where it is to end in the episode. */
+  /** The time in the episode at which the segment has to end. */
   until: number;
 }
 
@@ -69,11 +69,11 @@ export class Recording {
   private readonly chunks: Blob[] = [];
   private readonly recorder: MediaRecorder;
   private captureBytes = 0;
-  /** The encoder has taken its first frame. A pause before that would be taken off the time of all frames that follow. */
+  /** True once the encoder has taken its first frame. An earlier pause would make the times of all later frames too early. */
   private hasBegun = false;
   /** Seconds recorded before the very first picture. */
   private lateBy?: number;
-  /** When each frame of the phase was first captured, and its time in the clip. */
+  /** For each frame of the phase: when it was first captured, and its time in the clip. */
   private shown: { clock: number; time: number }[] = [];
 
   constructor(
@@ -91,7 +91,7 @@ export class Recording {
     });
   }
 
-  /** Notes which bytes and which time belong to what `record` records, and puts the cues where their words were spoken. */
+  /** Runs `record`, notes which bytes and which time belong to it, and moves the cues to where their words are spoken. */
   async phase(about: Pick<RecordingPhase, 'kind' | 'clipId' | 'cues'>, record: () => Promise<void>): Promise<void> {
     const start = { startByte: this.captureBytes, clockStart: this.clock.activeCaptureTime() };
     this.shown = [];
@@ -101,27 +101,27 @@ export class Recording {
     this.phases.push({ ...about, ...start, endByte: this.captureBytes, cues });
   }
 
-  /** Turns seconds of the segment into seconds of its phase: a clip begins late, and stalls. */
+  /** Converts seconds of the segment into seconds of its phase. They differ because a clip may begin late or stall. */
   private whenShown(offset: number): number {
     const [first] = this.shown;
     if (!first) return offset;
     const wanted = first.time + offset;
     const next = this.shown.find(frame => frame.time >= wanted) ?? this.shown.at(-1)!;
-    // On a busy machine single frames come late, or in a hurry after that.
+    // On a busy machine single frames are late and the next ones catch up, so take the median delay.
     const lags = this.shown
       .filter(({ time }) => time >= next.time && time < next.time + STEADY)
       .map(({ clock, time }) => clock - time);
     return Math.max(0, lags.sort((a, b) => a - b)[lags.length >> 1]! + wanted - first.clock);
   }
 
-  /** Plays from where the video stands until the segment has had its time. */
+  /** Plays the video from its current position until the time of the segment is over. */
   async playSegment(segment: PlayedSegment, content: PhaseContent, onProgress: (time: number) => void): Promise<void> {
     const { clock } = this;
     const { video, start, end, until } = segment;
     const clockStart = clock.activeCaptureTime();
     const standsAtEnd = video.ended;
     const isOpening = !this.hasBegun;
-    /** Seconds by which the clip is late for good: the recorder couldn't wait for it yet. */
+    /** Seconds by which the clip stays late, because the recorder couldn't be paused yet to wait for it. */
     let late = 0;
     const paint: Paint = frame => {
       content.paint(frame);
@@ -143,7 +143,7 @@ export class Recording {
       ended.addEventListener('abort', () => clearInterval(timer));
       video.addEventListener('error', () => reject(new Failure('素材播放或解码失败，请检查视频文件。')), { signal: ended });
 
-      /** Whichever is ahead of the other waits for it: frames may be lost, but neither length nor sync. */
+      /** The recording and the clip wait for each other. Frames may be lost, but the length and the sync stay right. */
       const keepTogether = (lead: number, stands: boolean) => {
         if (lead <= MOST_LEAD) this.run(content, true);
         else if (stands) this.run(content, false);
@@ -155,7 +155,7 @@ export class Recording {
           video.play().catch(() => {});
         }
       };
-      /** An ended clip names its declared length as its time, wherever its last frame was. */
+      /** How far the clip has really come. Once it has ended, `currentTime` is its declared length, not its last frame. */
       const cameTo = (now: number) =>
         Math.max(progress.time + (now - progress.at) / 1000, (frameTime(video) ?? 0) + 1 / (segment.frameRate || 24));
       return () => {
@@ -165,7 +165,7 @@ export class Recording {
         if (video.ended && !standsAtEnd && cameTo(now) < end - MOST_MISSING) {
           reject(new Failure('素材提前结束，无法完整导出所选片段。'));
         } else if (video.ended || video.currentTime >= end) {
-          // The last picture stays until the segment has had its time.
+          // Keep the last picture until the time of the segment is over.
           progress = { time: end, at: now };
           video.pause();
           this.run(content, true);
@@ -186,7 +186,7 @@ export class Recording {
 
   async flashBlack(seconds: number, content: PhaseContent): Promise<void> {
     const { clock } = this;
-    // The episode waits for the recorder, in black and silence.
+    // Record black without sound until the recorder has really begun. This time isn't part of the episode.
     if (!this.hasBegun) {
       await this.record({ paint: content.paint }, null, ({ resolve }) => resolve);
       clock.lead = clock.activeCaptureTime();
@@ -211,7 +211,7 @@ export class Recording {
     return blob;
   }
 
-  /** One phase from start to pause. `watch` settles it, and returns what is to be tested on every display frame. */
+  /** Records one phase, from start to pause. `watch` ends the phase; the function that it returns runs on every display frame. */
   private async record(content: PhaseContent, source: PacedSource | null, watch: (settle: Settle<void>) => () => void) {
     const { job } = this;
     check(job);
@@ -220,7 +220,7 @@ export class Recording {
     const painting = new AbortController();
     let afterPaint = () => {};
     try {
-      // The recorder runs by then, or the first frame would be lost.
+      // Start the recorder before the first frame is painted, or that frame would be lost.
       const started = this.startRecording(content, source?.video);
       const paint: Paint = frame => {
         content.paint(frame);
@@ -230,7 +230,7 @@ export class Recording {
         pacer.step(paint);
         afterPaint();
       });
-      // From the first frame on: the clip may begin to move long after the recorder.
+      // Watch from the first frame on, because the clip may begin to move long after the recorder.
       const settled = wait<void>(job, null, settle => {
         afterPaint = watch(settle);
       });
@@ -242,7 +242,7 @@ export class Recording {
     await this.pauseRecording(content);
   }
 
-  /** The last frame may be long past. Without one more, the picture would end before the sound. */
+  /** Adds one more frame. The last one may be old, and the picture would end before the sound. */
   private async closePicture(heldMs = 0): Promise<void> {
     const { recorder, capture, job } = this;
     recorder.resume();
@@ -253,8 +253,8 @@ export class Recording {
   }
 
   /**
-   * A file without sound is as long as its picture. It begins with the first frame, so the time before that is added at its end,
-   * and nothing that the encoder holds may be lost.
+   * A file without sound is as long as its picture, and begins with its first frame. So the time before that frame is added at
+   * the end, and every frame that the encoder still holds has to be written.
    */
   private async closeMutePicture(): Promise<void> {
     await this.drainEncoder();
@@ -263,7 +263,7 @@ export class Recording {
     await this.drainEncoder();
   }
 
-  /** An encoder that is behind takes no further picture, and stopped now, it would lose those that it holds. */
+  /** Waits until the encoder has written all its frames. Before that it takes no new picture, and stopping it would lose some. */
   private async drainEncoder(): Promise<void> {
     for (let known = -1; known !== this.captureBytes; ) {
       known = this.captureBytes;
@@ -272,7 +272,7 @@ export class Recording {
     }
   }
 
-  /** The recorder, its clock and the sound run and stand still together. */
+  /** Starts or pauses the recorder, its clock and the sound together. */
   private run({ audio }: PhaseContent, on: boolean): void {
     const { recorder, clock } = this;
     if (on === (recorder.state === 'recording')) return;
@@ -288,7 +288,7 @@ export class Recording {
     }
   }
 
-  /** Playback begins in the same task as the recorder: waiting for its late answer would freeze a frame at every cut. */
+  /** Starts the video together with the recorder, whose answer comes late. Waiting for it would freeze a frame at every cut. */
   private async startRecording(content: PhaseContent, video?: HTMLVideoElement): Promise<void> {
     const { recorder, job } = this;
     const isFirst = recorder.state === 'inactive';
@@ -296,7 +296,7 @@ export class Recording {
     let playing: Promise<void> | undefined;
     const answered = mediaEvent(recorder, isFirst ? 'start' : 'resume', job, ANSWER_MS, message, () => {
       this.run(content, true);
-      // On its last frame a clip has ended already: it would begin again.
+      // A clip on its last frame has already ended, and `play()` would start it from the beginning.
       if (!video || video.ended) return;
       const started = video.play().catch(cause => {
         if (!video.ended) throw new Failure(NO_PLAYBACK, { cause });

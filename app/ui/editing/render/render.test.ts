@@ -17,7 +17,7 @@ test.each([
   expect(Object.values(renderGeometry([{ width, height }], settings))).toEqual(geometry);
 });
 
-test('what is too large is refused, never lowered', () => {
+test('a project that is too large is refused; its quality is never lowered', () => {
   expect(() => renderGeometry([{ width: 8192, height: 4320 }], { ratio: '16:9' })).toThrow('不会自动降低');
   expect(() => renderGeometry([{ width: 16, height: 16, frameRate: 121 }])).toThrow('不会自动降低');
 });
@@ -85,7 +85,7 @@ test('subtitles follow the frames that were really recorded', async () => {
   ]);
 });
 
-test('sound is told to come 50 ms earlier, and none of it before the picture', async () => {
+test('the file tells players to play the sound 50 ms earlier, and has no sound before the picture', async () => {
   const recording = webm(block(2, 0), block(1, 20), block(2, 40), block(1, 80));
   const size = (bytes: number) => [1, 0, 0, 0, 0, 0, 0, bytes];
   const sound = [...element([0xd7], 1), ...element([0x83], 2), 0x56, 0xaa, 0x84, 0x02, 0xfa, 0xf0, 0x80];
@@ -97,7 +97,7 @@ test('sound is told to come 50 ms earlier, and none of it before the picture', a
   expect([...new Uint8Array(await changed.arrayBuffer())]).toEqual(told);
 });
 
-test('a recording with sound and no frames fails, while a cut-off container is only unreadable', async () => {
+test('a recording with sound but no frames fails; a cut-off container only has no frame times', async () => {
   await expect(recordedTiming(webm(block(1, 0), block(1, 2000)), createJob())).rejects.toThrow('没有可解码的视频画面');
   expect(await recordedTiming(webm(block(2, 0), block(2, 40).slice(0, -1)), createJob())).toBeNull();
 });
@@ -106,13 +106,13 @@ test.each([
   [10, 9.92],
   [30, 29.85],
   [100, 99.75],
-])('an episode of %d s needs %d s', (planned, least) => {
+])('the recording of an episode of %d s must last at least %d s', (planned, least) => {
   const geometry = renderGeometry([{ width: 320, height: 180 }]);
   expect(() => requireRecordedDuration(least + 0.001, planned, geometry)).not.toThrow();
   expect(() => requireRecordedDuration(least - 0.001, planned, geometry)).toThrow('编码结果时长异常');
 });
 
-test('an episode that will not run smoothly says so', () => {
+test('a warning says that an episode will not run smoothly', () => {
   const warned = (duration: number, frames: number | null) => stallWarnings({ duration, frames }, 10, 24).join();
   expect(warned(10.1, 230)).toBe('');
   expect(warned(10.1, null)).toBe('');

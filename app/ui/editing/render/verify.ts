@@ -1,4 +1,4 @@
-// A recorder under load drops frames, or all of them, and reports no error. Nothing is delivered unchecked.
+// On a busy machine a recorder drops some frames, or all, and reports no error. So every result is checked before delivery.
 import { Failure } from '../../../rules/failure.ts';
 import { askContainer, isPositive, readClip } from '../../kit/media/clips/clip.ts';
 import { check, type MediaJob } from '../../kit/media/clips/job.ts';
@@ -12,7 +12,7 @@ const ENOUGH_FRAMES = 0.9;
 const noPicture = (cause?: unknown) =>
   new Failure('导出结果没有可解码的视频画面，已停止保存本集。请重试或改用另一种导出格式。', { cause });
 
-/** A result that is longer than planned passes. */
+/** Fails only if the result is too short, not if it is longer than planned. */
 export function requireRecordedDuration(actual: number, expected: number, { width, height }: OutputGeometry): void {
   if (isPositive(actual) && actual + clamp(expected * 0.005, 0.08, 0.25) >= expected) return;
   const found = Number.isFinite(actual) ? actual.toFixed(3) : '未知';
@@ -22,8 +22,8 @@ export function requireRecordedDuration(actual: number, expected: number, { widt
 }
 
 /**
- * On an overloaded machine the clips stall while the recorder's clock runs on, or frames are missed: the episode is whole, but
- * doesn't run smoothly. `frames` is null where they couldn't be counted.
+ * Warns if an episode is complete but won't run smoothly: on an overloaded machine, clips stall while the recorder goes on, or
+ * frames are missed. `frames` is null if they couldn't be counted.
  */
 export function stallWarnings(
   actual: { duration: number; frames: number | null },
@@ -37,7 +37,7 @@ export function stallWarnings(
   return share < ENOUGH_FRAMES ? [`成片只录到约 ${Math.round(share * 100)}% 的画面帧，${advice}`] : [];
 }
 
-/** The times of a WebM recording's frames; nothing when its container can't be walked. */
+/** Returns the times of a WebM recording's frames, or null if its container can't be read. */
 export async function recordedTiming(recording: Blob, job: MediaJob): Promise<WebmTiming | null> {
   try {
     return await readWebmTiming(recording, job);
@@ -49,8 +49,8 @@ export async function recordedTiming(recording: Blob, job: MediaJob): Promise<We
 }
 
 /**
- * The picture itself must be long enough: a player reports the length of the sound when that is longer. Gives the number of its
- * frames, or null when its container can't be read.
+ * Checks that the picture itself is long enough, because a player reports the length of the sound if that is longer. Returns the
+ * number of frames, or null if the container can't be read.
  */
 export async function verifyPicture(
   recording: Blob,
@@ -68,7 +68,7 @@ export async function verifyPicture(
   return picture.frames;
 }
 
-/** Loads the file as a player would, and gives its length. */
+/** Loads the file like a player, and returns its length. */
 export async function verifyDelivery(file: Blob, expected: number, geometry: OutputGeometry, job: MediaJob): Promise<number> {
   const { duration, width, height } = await readClip(file, job).catch(error => {
     check(job);

@@ -1,5 +1,5 @@
-// Reads when each frame of a recording is shown, straight from its WebM elements and without loading the frames, and moves
-// the subtitles to where their phases really began.
+// Reads from a recording's WebM elements when each frame is shown, without loading the frames, and moves the subtitles to where
+// their phases really began.
 import { Failure } from '../../../rules/failure.ts';
 import { check, guarded, type MediaJob } from '../../kit/media/clips/job.ts';
 import type { Cue } from '../plan/types.ts';
@@ -8,7 +8,7 @@ const WINDOW_BYTES = 1024 * 1024;
 const NANOSECONDS = 1e9;
 const VIDEO_TRACK = 1;
 const AUDIO_TRACK = 2;
-/** Seconds by which the recorder marks sound later than the picture that belongs to it. */
+/** The recorder marks sound this many seconds later than the picture that belongs to it. */
 const SOUND_DELAY = 0.05;
 
 const TRACKS = 0x1654ae6b;
@@ -28,7 +28,7 @@ const VALUES = new Map<number, keyof Values>([
   [0x23e383, 'defaultDuration'],
 ]);
 
-/** What the elements read so far have said. */
+/** The values that have been read so far. */
 interface Values {
   scale: number;
   clusterTime: number;
@@ -37,10 +37,10 @@ interface Values {
   defaultDuration?: number;
 }
 
-/** The code of the failure that says: the file can be read, and holds no picture. */
+/** The error code for a file that can be read but holds no picture. */
 export const NO_FRAMES = 'recording_without_frames';
 
-/** Where the bytes of an element's size, of its data, and of what follows it begin. */
+/** The bytes at which an element's size and its data begin, and at which the element ends. */
 interface Place {
   size: number;
   data: number;
@@ -52,7 +52,7 @@ export interface WebmTiming {
   frames: { offset: number; time: number }[];
   frameDuration: number;
   duration: number;
-  /** What `soundInTime` changes. `early` are the packets that would begin before the picture. */
+  /** The places that `soundInTime` changes. `early` are the packets that would begin before the picture. */
   sound?: { tracks: Place; track: Place; early: number[] };
 }
 
@@ -63,7 +63,7 @@ export interface RecordingPhase {
   startByte: number;
   endByte: number;
   clockStart: number;
-  /** From the start of the phase. */
+  /** Their times count from the start of the phase. */
   cues: Cue[];
 }
 
@@ -81,7 +81,7 @@ export function ebmlVint(bytes: Uint8Array, offset: number, keepMarker = false) 
   return { width, value: unsigned(rest, keepMarker ? first : first & mask), openEnded };
 }
 
-/** Reads through one window, so that the recording is never copied whole. */
+/** Reads the recording piece by piece, so that it is never loaded as a whole. */
 function windowOn(blob: Blob, job: MediaJob) {
   let start = 0;
   let bytes = new Uint8Array();
@@ -176,8 +176,8 @@ export async function readWebmTiming(blob: Blob, job: MediaJob): Promise<WebmTim
 const sizeField = (size: number) => Uint8Array.of(1, 0, 0, ...[32, 24, 16, 8, 0].map(bits => Math.floor(size / 2 ** bits) % 256));
 
 /**
- * The recording with its delay of the sound declared in the track, so that players take it off. They would shift a file whose sound
- * begins before 0; its first packets, which hold silence, are therefore crossed out.
+ * Declares in the sound's track how late the sound is, so that players play it earlier. They would shift the whole file if its
+ * sound began before 0, so the first packets, which hold silence, are marked as void.
  */
 export function soundInTime(recording: Blob, { sound }: WebmTiming): Blob {
   if (!sound) return recording;
@@ -203,8 +203,8 @@ export function soundInTime(recording: Blob, { sound }: WebmTiming): Blob {
 }
 
 /**
- * A phase begins with the frame nearest to where the capture clock stood: the encoder may still have held frames of the phase
- * before. Without a frame among its bytes it begins at that very time.
+ * A phase begins with the frame nearest to its time on the capture clock. Earlier frames among its bytes can belong to the phase
+ * before, if the encoder still held them. A phase without frames begins at the clock's time.
  */
 export function alignRecordedCues(phases: readonly RecordingPhase[], timing: WebmTiming | null, fallbackDuration: number) {
   const frames = timing?.frames ?? [];

@@ -1,4 +1,4 @@
-// The second step: flashes, watermark and music for the whole project, and the review that lets it go on to the episodes.
+// The second step: flashes, watermark and music for the whole project, and their review, which comes before the episodes.
 import type { VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
 import { isCancelled } from '../../kit/media/clips/job.ts';

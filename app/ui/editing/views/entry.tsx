@@ -39,7 +39,7 @@ export const STEPS = [
   },
 ] as const;
 
-/** The step at which the work stands. */
+/** The step that the user has to do next. */
 export function nextStep({ shell, review, cuts }: EditingPage): EditRoute {
   if (!shell.state.plan || !review.effectsReady()) return 'materials';
   if (!review.effectsReviewed()) return 'music';

@@ -14,7 +14,7 @@ import { episodeAt } from './timeline.tsx';
 
 type EpisodesProps = PageProps & { episodes: Episode[] };
 
-/** Seconds by which the project must outlast the first episode to have a second. */
+/** There is a second episode if the project is longer than the first one by at least this many seconds. */
 const SECOND_EPISODE_FROM = 0.001;
 
 const EPISODE_HELP: Record<string, string> = {

@@ -1,4 +1,4 @@
-// The page around its views: where you are, how the project stands, and the view of the step.
+// The page around its views: the steps, the state of the project, and the view of the current step.
 import './frame.css';
 import './docks.css';
 import './source.css';
@@ -142,7 +142,7 @@ export function PageView({ page }: PageProps): VNode {
         <section {...view('export', '导出成片')}>
           <ExportView page={page} />
         </section>
-        {/* One panel serves three steps. It never leaves its place in the document, where a player would lose its picture. */}
+        {/* One panel serves three steps. It is never moved in the document, because a player that is moved loses its picture. */}
         <div class="slot" id={SOURCE_SLOTS[route]} hidden={!SOURCE_SLOTS[route]}>
           <SourcePanel page={page} episodes={episodes} />
         </div>

@@ -15,7 +15,7 @@ export interface PageProps {
 
 export const megabytes = (bytes: number): string => `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 
-/** Draws the component again, without the rest of the page, when the source reports a change that matters to it. */
+/** Redraws only this component when the source reports a change that matters to it. */
 export function useRedraw(subscribe: (listener: () => void) => () => void, matters = () => true): void {
   const [, redraw] = useReducer<number, void>(count => count + 1, 0);
   const asks = useRef(matters);
@@ -23,7 +23,7 @@ export function useRedraw(subscribe: (listener: () => void) => () => void, matte
   useLayoutEffect(() => subscribe(() => asks.current() && redraw()), [subscribe]);
 }
 
-/** The same for what shows the preview's position, which changes on every frame. */
+/** The same for a component that shows the preview's position, which changes on every frame. */
 export function usePosition(preview: EditingPage['preview'], matters?: () => boolean): void {
   const subscribe = useCallback((listener: () => void) => preview.onPosition(listener), [preview]);
   useRedraw(subscribe, matters);
@@ -66,7 +66,7 @@ export function RouteLink({ to, ...native }: { to: EditRoute } & ComponentProps<
 
 type Way = [route: EditRoute, text: string];
 
-/** The way back and the way on, beneath a view. */
+/** The links to the step before and the next step, below a view. */
 export function Onward({ before, next, isNextStep = false }: { before?: Way; next: Way; isNextStep?: boolean }): VNode {
   return (
     <nav class="onward">
@@ -151,7 +151,7 @@ export function FileButton({ fieldId, accept, multiple, onFiles, ...button }: Fi
   const field = useRef<HTMLInputElement>(null);
   const take = ({ currentTarget }: { currentTarget: HTMLInputElement }) => {
     const [first, ...more] = currentTarget.files ?? [];
-    // The same file can then be picked again.
+    // Otherwise the same file couldn't be picked again.
     currentTarget.value = '';
     if (first) onFiles([first, ...more]);
   };

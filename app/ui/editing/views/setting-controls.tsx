@@ -20,7 +20,7 @@ function control({ page, id }: SettingProps) {
   };
 }
 
-/** Every key that is typed counts. Once the field is left, it shows what the page has made of it. */
+/** Each keystroke changes the setting. When the user leaves the field, it shows the value that is really used. */
 function typing(props: SettingProps) {
   const { native, value, change } = control(props);
   const { form, shell } = props.page;

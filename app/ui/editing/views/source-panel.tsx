@@ -1,4 +1,4 @@
-// The preview that the first three steps share: the picture, and beneath it the timeline and the framing.
+// The preview that the first three steps share: the picture, with the timeline and the framing below.
 import type { VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
 import type { EditingPage } from '../page/page.ts';

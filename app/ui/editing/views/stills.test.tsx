@@ -7,7 +7,7 @@ import { useStill } from './stills.ts';
 const withMedia = vi.hoisted(() => vi.fn());
 vi.mock('../../kit/media/media.ts', () => ({ UNDECODABLE: 'media_undecodable', withMedia }));
 
-test('a picture that could not be drawn in time comes later; of a clip that can not be read none is tried again', async () => {
+test('a picture that takes too long is drawn later; a clip that can not be read is not tried again', async () => {
   vi.useFakeTimers();
   const [busy, broken] = [new Blob(['busy']), new Blob(['broken'])];
   const late = vi.fn().mockRejectedValueOnce(new Failure('媒体读取超时')).mockResolvedValue('data:later');

@@ -7,7 +7,7 @@ import { seek, UNDECODABLE, withMedia } from '../../kit/media/media.ts';
 
 const HEIGHT = 108;
 const LIMIT_MS = 20_000;
-/** While clips are analysed or recorded, a picture may take longer than its limit. */
+/** While clips are analysed or recorded, a picture may take longer than its limit, so it is tried again. */
 const RETRY = {
   count: 10,
   pauseMs: (n: number) => 2000 * n,
@@ -34,7 +34,7 @@ async function still(file: Blob, at: number, signal: AbortSignal): Promise<strin
   return address;
 }
 
-/** The address of the picture at a clip time; empty until there is one. A clip that gives none is simply shown without. */
+/** The address of the picture at a time of the clip. Empty until the picture is made, and always if the clip can't be read. */
 export function useStill(file: Blob | undefined, seconds: number): string {
   const at = Math.max(0, Math.floor(seconds * 10) / 10);
   const [address, setAddress] = useState(() => (file && made.get(file)?.get(at)) ?? '');

@@ -11,7 +11,7 @@ import { useStill } from './stills.ts';
 const RULER_STEPS = [1, 2, 5, 10, 15, 30, 60, 120, 300, 600, 1800, 3600];
 const MOST_MARKS = 10;
 
-/** The episode that plays at a project time; the end belongs to the last. */
+/** The index of the episode at a project time. The end of the project belongs to the last episode. */
 export const episodeAt = (episodes: readonly Episode[], time: number): number =>
   episodes.findLastIndex(episode => episode.timelineStart <= time);
 
@@ -19,7 +19,7 @@ const span = (of: { timelineStart: number; timelineEnd: number }) => ({ '--from'
 
 function Ruler({ total }: { total: number }): VNode {
   const step = RULER_STEPS.find(seconds => total / seconds <= MOST_MARKS) ?? total / MOST_MARKS;
-  // A mark too near the end would have no room for its time.
+  // Leave out a mark so near the end that its time wouldn't fit.
   const marks = Array.from({ length: Math.max(1, Math.ceil((total * 0.93) / step)) }, (_, index) => index * step);
   return (
     <ol class="ruler" aria-hidden="true">

@@ -1,4 +1,4 @@
-// A dialogue track that was made for the run's whole shots, and plays along the project from its start.
+// A dialogue track that was made for the whole shots of a run. It plays along with the project from its start.
 import { Failure } from '../../../rules/failure.ts';
 import { check } from '../../kit/media/clips/job.ts';
 import type { Editor } from '../page/editor.ts';
@@ -40,7 +40,7 @@ export function createDialogueTrack({ shell, form, project, preview, outputs }: 
     if (state.clips.length !== assetIds.length || state.clips.some((clip, at) => clip.workflowAsset !== assetIds[at]))
       throw new Failure('请先将本集完整镜头按原顺序转入剪辑，再添加对白轨');
     if (!playsWholeShots()) throw new Failure('对白按原镜头时间制作，请先恢复完整镜头且关闭闪黑后转入，再核对时间');
-    // Locked, so that the timeline that was checked is the one that the track is tied to.
+    // Lock the page, so that the timeline can't change between the check above and the track's signature.
     await shell.withJob('import', async job => {
       const buffer = await decode(file);
       check(job);

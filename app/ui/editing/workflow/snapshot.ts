@@ -1,4 +1,4 @@
-// The whole state of an edit as one record, for a project's package. A restore changes nothing until all of it is read.
+// The whole state of an edit as one record, for a project's package. A restore changes nothing until all of it has been read.
 import { Failure } from '../../../rules/failure.ts';
 import { audioBufferWav } from '../../../rules/wav.ts';
 import type { EditingSnapshot } from '../../kit/contracts/editing.ts';
@@ -33,7 +33,7 @@ export interface AutoEditProjectSnapshot extends EditingSnapshot {
 }
 
 const MOST_CLIPS = 1000;
-/** Seconds that a segment may reach beyond its clip as it is measured here. */
+/** Seconds by which a segment may end after its clip, because the clip's length is measured again here. */
 const END_TOLERANCE = 0.1;
 
 const packed = ({ name, buffer }: { name: string; buffer: AudioBuffer }): PackedSound => ({ name, file: audioBufferWav(buffer) });

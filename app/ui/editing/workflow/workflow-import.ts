@@ -1,5 +1,5 @@
-// The finished shots of a workflow's video run as the page's clips, with the draft that lets a reopened page resume their cut.
-// Nothing of the page changes until every video is read.
+// Imports the finished shots of a workflow's video run as the page's clips. A stored draft lets a reopened page go on with their
+// cut. Nothing on the page changes until every video has been read.
 import { deadline } from '../../../rules/deadline.ts';
 import {
   type EditingManifest,

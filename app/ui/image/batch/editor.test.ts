@@ -36,13 +36,13 @@ test.each([
   [txt('a'.repeat(2049)), 'TXT 中每条提示词不能超过 2048 个字符'],
   [txt('a', 'a.md', 'text/markdown'), '请选择 TXT 文本文件'],
   [txt('a'.repeat(1024 * 1024 + 1)), 'TXT 文件不能超过 1 MB'],
-])('file %# blocks the batch or not', async (file, error) => {
+])('file %# is accepted, or blocks the batch with a reason', async (file, error) => {
   const batch = editor();
   await batch.importFile(file);
   expect(batch.blockingError()).toBe(error);
 });
 
-test('references outlast a change of markers and a reload; an upload that was running does not', async () => {
+test('references survive a change of markers and a reload, but an unfinished upload does not', async () => {
   const answers: ((reply: Response) => void)[] = [];
   vi.stubGlobal('fetch', () => new Promise(answer => answers.push(answer)));
   vi.stubGlobal(

@@ -40,7 +40,7 @@ interface EditorOptions {
 const savedCopy = (scope: string) => stored(sessionKeys.imageBatch(scope), { session: true });
 
 export class ImageBatchEditor {
-  /** Whose batch this is; empty for nobody's, which is not kept. */
+  /** The account or project that the batch belongs to. Without one, the batch isn't saved. */
   scope = '';
   active = false;
   reading = false;
@@ -136,7 +136,7 @@ export class ImageBatchEditor {
     this.storageWarning = '';
   }
 
-  /** Cuts the file by the markers that hold when its text has arrived. */
+  /** Splits the text by the markers as they are when the file has been read: the user may change them during the read. */
   async importFile(file: File): Promise<void> {
     if (this.locked) return;
     this.drop();
@@ -158,7 +158,7 @@ export class ImageBatchEditor {
     this.notify();
   }
 
-  /** A batch without a TXT text has nothing to cut again and stays as it is. */
+  /** A batch of script assets has no text that could be split again, so its rows stay as they are. */
   updateMarkers(start: string, end: string): void {
     if (this.locked) return;
     this.startMarker = start;
@@ -167,7 +167,7 @@ export class ImageBatchEditor {
     this.notify();
   }
 
-  /** Rows whose prompt comes out again keep their reference. */
+  /** A row whose prompt is still there after the new split keeps its reference image. */
   private parse(): void {
     const prompts = parsePromptText(this.sourceText, this.startMarker, this.endMarker);
     if (!prompts.length) this.error = 'TXT 中没有有效提示词，请检查开始和结束标记';
@@ -197,7 +197,7 @@ export class ImageBatchEditor {
     this.notify();
   }
 
-  /** The batch of `scope` has been submitted. It must not wait there to be paid for again, also when the user has moved on. */
+  /** Removes a submitted batch, so that it can't be paid for twice. The user may have opened another project by now. */
   discard(scope: string): void {
     if (scope) savedCopy(scope).remove();
     if (scope !== this.scope) return;
@@ -244,7 +244,7 @@ export class ImageBatchEditor {
     this.options.onChange();
   }
 
-  /** The copy of the scope that is left stays for its return. */
+  /** The saved copy of the previous scope stays and is restored when the user comes back to it. */
   setOwner(scope: string): void {
     if (scope === this.scope) return;
     this.locked = false;

@@ -1,11 +1,11 @@
-// From a TXT file to prompts.
+// Splits a TXT file into prompts.
 import { decodeText } from '../../../rules/bytes.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { lineFeeds } from '../../../rules/text.ts';
 
 export const MAX_TEXT_BYTES = 1024 * 1024;
 
-/** Chinese Windows writes GB18030; read as UTF-8 it would become prompts of garbage, ready to be paid for. */
+/** TXT files from Chinese Windows may be in GB18030. Read as UTF-8, they would give garbled prompts that the user pays for. */
 export async function readPromptFile(file: File): Promise<string> {
   if (!/\.txt$/i.test(file.name) && file.type && file.type !== 'text/plain') throw new Failure('请选择 TXT 文本文件');
   if (file.size > MAX_TEXT_BYTES) throw new Failure('TXT 文件不能超过 1 MB');
@@ -30,7 +30,7 @@ function fromStartMarkers(text: string, start: string, end: string): string[] {
   return pieces;
 }
 
-/** Without markers a line is a prompt. An end marker alone only separates; with a start marker the markers belong to the prompt. */
+/** Without markers, each line is a prompt. An end marker alone only separates; with a start marker, both stay in the prompt. */
 export function parsePromptText(text: string, startMarker = '', endMarker = ''): string[] {
   const plain = lineFeeds(text);
   const pieces = startMarker ? fromStartMarkers(plain, startMarker, endMarker) : plain.split(endMarker || '\n');

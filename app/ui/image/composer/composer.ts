@@ -1,4 +1,4 @@
-// What the user has written and chosen, kept for each project, and its submission.
+// Keeps what the user has written and chosen in each project, and submits it.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { type JsonObject, objectOf, stringOf } from '../../../rules/records.ts';
 import { sessionKeys, storedKeys } from '../../../rules/stored-keys.ts';
@@ -24,7 +24,7 @@ interface ComposerOptions {
   lock: SubmissionLock;
   /** Inside the script studio, where only tier and quality can be chosen. */
   embedded: boolean;
-  /** The first job of a submission is listed. */
+  /** Called when the first job of a submission is in the list. */
   onSubmitted(jobId: string): void;
 }
 
@@ -49,7 +49,7 @@ export class Composer {
   readonly slot = new ReferenceSlot({ timedOut: '参考图上传超时，请重新选择', failed: UPLOAD_FAILED }, () =>
     this.referenceChanged(),
   );
-  /** Whose draft this is; none outside a project. */
+  /** The project that the draft belongs to; null outside a project. */
   private scope: { owner: string; projectId: string } | null = null;
   private readonly session: Session;
 
@@ -61,12 +61,12 @@ export class Composer {
     return this.scope !== null && this.scope.owner === this.session.owner;
   }
 
-  /** Something is written or chosen that a reload outside a project would lose. */
+  /** True if there is text or an image that a reload outside a project would lose. */
   get hasContent(): boolean {
     return this.prompt.trim() !== '' || this.slot.reference !== null;
   }
 
-  /** What keeps the user from submitting right now; empty when nothing does. */
+  /** Why the user can't submit right now; empty if they can. */
   get blockingError(): string {
     const { batch } = this.options;
     if (batch.active) return batch.blockingError();
@@ -90,7 +90,7 @@ export class Composer {
 
   // ---- The reference image
 
-  /** It outlives a reload of the window. The script studio's frame shares that store and leaves it alone. */
+  /** Keeps the reference image through a reload. The script studio's frame shares this storage and must not change it. */
   private get referenceCopy(): Stored | null {
     const { owner } = this.session;
     return owner && !this.options.embedded ? stored(sessionKeys.imageReference(owner), { session: true }) : null;
@@ -115,19 +115,19 @@ export class Composer {
 
   // ---- The draft of a project
 
-  /** False when there is a draft and it could not be kept. */
+  /** False if there is a draft that couldn't be saved. */
   saveImageProjectDraft(): boolean {
     if (!this.scope || !this.hasDraftScope) return true;
     const place = stored(storedKeys.imageProjectDraft(this.scope.owner, this.scope.projectId));
     const { ratio, resolution, count, steps } = this.options.settings.choices;
-    // The studio's frame must not put its stale copy of the prompt over what the user has written since.
+    // The studio's frame may hold an old copy of the prompt, so it changes only the two values that can be chosen there.
     const draft = this.options.embedded
       ? { ...storedObject(place), resolution, steps }
       : { prompt: this.prompt, ratio, resolution, count, steps, referenceImage: this.slot.reference };
     return place.set(JSON.stringify(draft));
   }
 
-  /** Called while the account that goes is still the signed-in one. */
+  /** Called when the account changes, while the session still has the old one. */
   leave(): void {
     this.saveImageProjectDraft();
     this.scope = null;

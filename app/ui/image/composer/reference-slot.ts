@@ -1,5 +1,5 @@
-// The place of one reference image, in the composer or in a row of a batch. An upload that ends after its image was removed or
-// replaced changes nothing.
+// Holds one reference image, for the composer or for a row of a batch. If the image is removed or replaced during its upload, the
+// result of that upload is ignored.
 import { messageOf } from '../../../rules/failure.ts';
 import type { ImageReference } from '../../kit/contracts/image.ts';
 import { isReferenceFile, uploadReferenceImage } from '../../kit/media/reference-image.ts';
@@ -31,7 +31,7 @@ export class ReferenceSlot {
     return !this.picture && !this.busy && !this.error;
   }
 
-  /** Tells nobody: whoever empties the slot knows. */
+  /** Doesn't call `onChange`: the caller does that where it is needed. */
   empty(): void {
     this.uploads.end();
     if (this.preview) URL.revokeObjectURL(this.preview);

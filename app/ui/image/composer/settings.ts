@@ -1,4 +1,4 @@
-// What the image service offers, and what the user has chosen of it.
+// The configuration of the image service, and the user's choices.
 import { own } from '../../../rules/records.ts';
 import { type ImageGenerationConfig, type ImageTier, readImageConfig } from '../../kit/image-job.ts';
 import { READY, type Session } from '../session.ts';
@@ -18,7 +18,7 @@ function aspectOf(ratio: string): number {
   return width > 0 && height > 0 ? width / height : Number.NaN;
 }
 
-/** Twice as wide is as far away as half as wide. The earlier ratio wins a tie. */
+/** Twice as wide counts as far away as half as wide. If two ratios are equally near, the first one wins. */
 function nearestRatio(wanted: string, offered: readonly string[]): string {
   if (offered.includes(wanted)) return wanted;
   let best = { ratio: offered[0] ?? '', distance: Infinity };
@@ -32,10 +32,10 @@ function nearestRatio(wanted: string, offered: readonly string[]): string {
 export class ImageSettings {
   config: ImageGenerationConfig | null = null;
   choices: ImageChoices = { resolution: '1k', ratio: '1:1', count: '1', steps: '6' };
-  /** Fixed by the script studio for the page's life. */
+  /** Set by the script studio. It replaces the user's choice. */
   studioRatio = '';
   private loading: { version: number; done: Promise<void> } | null = null;
-  /** What the status line said about the configuration; taken back once that no longer holds. */
+  /** The error about the configuration in the status line. It is cleared when the service turns out to be usable. */
   private complaint: Session['status'] | null = null;
 
   constructor(
@@ -64,7 +64,7 @@ export class ImageSettings {
     return Number(tier?.price ?? this.config?.price) || 0;
   }
 
-  /** Choices wait as they are until a configuration says what is offered. */
+  /** Until the configuration is loaded, choices are taken without a check. */
   choose(change: Partial<ImageChoices> = {}): void {
     const choices = { ...this.choices, ...change };
     if (this.config) {

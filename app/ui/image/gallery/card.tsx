@@ -1,5 +1,5 @@
-// One image of the gallery. Every card is always there, as an empty frame of its own size; only those near the view have content,
-// so that thousands cost little more than a screenful.
+// One image of the gallery. Every card is in the document as an empty frame of the right size, but only cards near the visible
+// part get content. That keeps a gallery of thousands fast.
 import { Component, type ComponentChildren, createRef, type VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { notice } from '../../../rules/notice.ts';
@@ -13,10 +13,10 @@ import { localSaveNote, progressText, subtitleOf } from './texts.ts';
 
 export interface CardProps {
   gallery: Gallery;
-  /** Tells the card when it comes near the view and when it has left; gives the way to stop. */
+  /** Tells the card when it gets near the visible part and when it leaves it. Returns a function that stops this. */
   follow(element: Element, onNear: (near: boolean) => void): () => void;
   record: ImageResultRecord;
-  /** In the page's whole list, from 1. */
+  /** Its number in the page's whole list, from 1. */
   position: number;
   /** In view when the gallery opens. */
   eager: boolean;
@@ -32,7 +32,7 @@ const isWaiting = (record: ImageResultRecord) => Boolean(record.pending || recor
 const hasPicture = (record: ImageResultRecord) => !isWaiting(record) && !isExpired(record);
 const labelOf = ({ record, position }: CardProps) => record.name || `图片 ${position}`;
 
-/** Width by height. A failure needs room for its words and buttons. */
+/** Width divided by height. The card of a failed image is never narrow, because it needs room for a message and buttons. */
 function aspectOf({ ratio = '', width, height, error }: ImageResultRecord): number {
   const [across = 0, down = 0] = ratio ? ratio.split(':').map(Number) : [width, height];
   const aspect = across > 0 && down > 0 ? across / down : 1;
@@ -160,7 +160,7 @@ function FileAction(card: CardProps): VNode {
   return action('retry-local-save', '保存中', { disabled: true, title: '正在自动保存到本地' });
 }
 
-/** Its content belongs to the media loader, and so outlasts every redraw. */
+/** The media loader fills this element, so redrawing the card doesn't load the picture again. */
 function Artwork({ gallery, record }: CardProps): VNode {
   const container = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
@@ -179,7 +179,7 @@ function Ready(card: CardProps): VNode {
   const save = record.saved ? '已存入资产库' : '存入资产库';
   return (
     <>
-      {/* The move to the local copy leaves this key, and with it the loaded preview, as it is. */}
+      {/* The key stays the same when the image moves to its local copy, so the loaded preview stays too. */}
       <Artwork key={record.remoteDataUrl || record.dataUrl} {...card} />
       <div class="work-actions">
         <Action

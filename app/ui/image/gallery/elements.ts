@@ -1,4 +1,4 @@
-// The few things that the gallery does to its elements between two drawings: focus, scrolling, a preview's second chance.
+// What the gallery changes directly in the document: focus, scrolling, and loading a failed preview again.
 import type { PreviewContainer } from '../../kit/media/gallery-media.tsx';
 
 export const IDS = {
@@ -28,12 +28,12 @@ export function reloadFailedPreview(id: string): void {
   void cardWhere('data-image-id', id)?.querySelector<PreviewContainer>('.result-artwork[data-state="error"]')?.loadThumbnail?.();
 }
 
-/** A button loses the focus while it is disabled. The returned function gives it back, or to the next best control. */
+/** A button loses the focus when it is disabled. The returned function gives it back, or to the next usable control. */
 export function rememberFocus(): () => void {
   const before = document.activeElement;
   const others = before?.hasAttribute('data-action') ? [IDS.deleteSelected, IDS.generate] : [];
   return () => {
-    // The user has moved on meanwhile.
+    // The user is already typing or choosing something elsewhere.
     if (document.activeElement?.matches('textarea, select, input:not([type="checkbox"])')) return;
     const next = [before, ...others.map(id => document.getElementById(id))].find(
       one => one?.isConnected && !one.matches(':disabled'),

@@ -40,7 +40,7 @@ interface GalleryOptions {
   media: GalleryMedia<ImageResultRecord>;
 }
 
-/** The small rendition that the library or the cloud makes of an image; empty where neither does. */
+/** The address of the small preview that the library or the cloud makes of an image; empty if there is none. */
 export function previewSource({ dataUrl = '', localSaved }: ImageResultRecord): string {
   if (!localSaved || resourceOf(dataUrl, location.origin)?.kind !== 'libraryAsset') return jobPreviewSource(dataUrl);
   const url = new URL(dataUrl, location.origin);
@@ -49,7 +49,7 @@ export function previewSource({ dataUrl = '', localSaved }: ImageResultRecord): 
 }
 
 export class Gallery {
-  /** One action at a time: saving, deleting, packing, opening a folder. */
+  /** True while an action runs: saving, deleting, packing or opening a folder. Only one may run at a time. */
   resultActionBusy = false;
   readonly selected = new Set<string>();
   readonly downloading = new Set<string>();
@@ -164,7 +164,7 @@ export class Gallery {
     return this.runResultAction(() => this.deleteImages(this.selectedImages()));
   }
 
-  /** The expiry notice's button: saves what is at risk, or, without a project folder, selects it for a download. */
+  /** For the expiry notice: saves the images that expire soon or, without a project folder, selects them for a download. */
   async rescueExpiring(): Promise<void> {
     const { session, localSaves } = this.parts;
     const expiring = this.selectableImages().filter(record => isExpiring(record));
@@ -174,7 +174,7 @@ export class Gallery {
       return document.getElementById(IDS.downloadSelected)?.focus();
     }
     await this.runResultAction(async () => {
-      // An image that is lost already must not keep the others from being saved.
+      // If one image is already lost, the others are still saved.
       const failures: unknown[] = [];
       for (const record of expiring) await localSaves.ensureLocalImage(record).catch(error => failures.push(error));
       if (failures.length) throw failures[0];
@@ -245,7 +245,7 @@ export class Gallery {
     else session.setStatus(READY);
   }
 
-  /** Files and assets stay, and a job that still runs is still charged. */
+  /** Deletes only the records: files and assets stay, and a job that is still running is still charged. */
   private async deleteImages(records: readonly ImageResultRecord[]): Promise<void> {
     const { session, results } = this.parts;
     const targets = records.filter(record => session.canManageImage(record));
@@ -276,7 +276,7 @@ export class Gallery {
   }
 }
 
-/** What the cloud doesn't have, or has no longer, counts as deleted. */
+/** Images that the cloud doesn't have count as deleted. */
 async function deleteJobImages(jobId: string, indexes: number[]): Promise<void> {
   const path = `${resourcePath({ kind: 'imageJob', id: jobId })}/images`;
   await imageRequest(path, { method: 'DELETE', json: { indexes }, timeoutMs: REQUEST_MS }).catch(error => {

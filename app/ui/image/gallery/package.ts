@@ -1,5 +1,5 @@
-// Several images as one package, which goes to the disk while the next images are still being fetched: the browser loses what a
-// page hands over as a whole once that is some hundred MiB large.
+// Packs several images into one ZIP file, which is written to the disk while the images are fetched. A page can't hand over the
+// whole file at the end: the browser loses files of some hundred MiB.
 import { Failure } from '../../../rules/failure.ts';
 import { BROKEN_OFF } from '../../../rules/manual-downloads.ts';
 import { assertZipSize, checksumOf, sizeInZip } from '../../../rules/zip.ts';
@@ -13,7 +13,7 @@ export interface PackedImage {
   blob: Blob;
 }
 
-/** False when the user wanted no file. The first image that can't be had ends it, and nothing of the package stays. */
+/** Returns false if the user has cancelled. If an image can't be fetched, the whole package is given up and leaves no file. */
 export async function buildZip(images: AsyncIterable<PackedImage>, count: number, save: () => GrowingFile): Promise<boolean> {
   assertZipSize(count, 0, TOO_MANY);
   let size = 0;

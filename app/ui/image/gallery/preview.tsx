@@ -1,4 +1,4 @@
-// One image at full size over the page. Its preview stands in until the full image is decoded.
+// Shows one image at full size over the page. Until it is decoded, its small preview is shown.
 import '../../kit/media/image-preview.css';
 import { messageOf } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';

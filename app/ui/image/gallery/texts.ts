@@ -1,4 +1,4 @@
-// What the gallery says about an image.
+// The texts that the gallery shows about an image.
 import { notice } from '../../../rules/notice.ts';
 import { ledgerText } from '../../../rules/prices.ts';
 import { own } from '../../../rules/records.ts';
@@ -40,7 +40,7 @@ export function imageRetentionText(record: ImageResultRecord, now = Date.now()):
   return joined(expiry <= now ? '服务器临时结果已到期' : until, advice);
 }
 
-/** The cloud holds the only copy, and for a day at most. */
+/** True if only the cloud has the image and will keep it for a day at most. */
 export const isExpiring = (record: ImageResultRecord, now = Date.now()): boolean =>
   isReady(record) && !record.saved && !record.localSaved && !lossOf(record) && expiryOf(record) - now <= 24 * HOUR;
 

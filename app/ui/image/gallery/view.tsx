@@ -13,7 +13,7 @@ import { isExpiring, summaryOf } from './texts.ts';
 
 /** About a screenful. */
 const EAGER_CARDS = 24;
-/** Of a long gallery these are drawn first, and the others once their previews have had the page to themselves. */
+/** A long gallery first draws only this many cards. The others follow after `ms`, so that the first previews load at once. */
 const OPENING = { cards: 100, ms: 300 };
 const NEAR_MARGIN = '900px';
 
@@ -170,7 +170,7 @@ function nearTheView(grid: Element): CardProps['follow'] {
   };
 }
 
-/** Gives the function that draws the gallery: its heading and tools into `top`, its cards into `grid`. */
+/** Returns the function that draws the gallery: its heading and tools into `top`, its cards into `grid`. */
 export function galleryView(gallery: Gallery, top: Element, grid: Element): () => void {
   const { session, results, jobs } = gallery.parts;
   const follow = nearTheView(grid);

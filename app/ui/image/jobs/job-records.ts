@@ -1,4 +1,4 @@
-// From an order to records, from a record to the creating request, and from the cloud's answer back into a record.
+// Turns an order into records, a record into the creating request, and the cloud's answer into changes of a record.
 import type { ImageReference } from '../../kit/contracts/image.ts';
 import type { ImageToCopy } from '../../kit/image-copy.ts';
 import { hasEnded, type ImageGenerationJob, type ImageJobRequest, jobImagePath, newImageJobId } from '../../kit/image-job.ts';
@@ -34,7 +34,7 @@ export function createImageJob(order: ImageOrder, home: { owner: string; project
   }));
 }
 
-/** One image, whatever the failed job's count. */
+/** Orders one image, even if the failed job had several. */
 export const retryOrder = (failed: ImageResultRecord): ImageOrder => ({
   prompt: failed.prompt,
   ratio: failed.ratio,
@@ -57,7 +57,7 @@ export const requestOf = ({ sourceAsset, referenceImage, resolution, ...record }
   ...(referenceImage && { referenceImage: referenceImage.url }),
 });
 
-/** What its copy in the project's folder needs. */
+/** What is needed to copy the image into the project's folder. */
 export const orderedImageOf = ({
   owner,
   projectId,
@@ -77,7 +77,7 @@ export const orderedImageOf = ({
   kind: sourceAsset?.kind,
 });
 
-/** What a state of its job changes in a record. */
+/** What changes in a record when the cloud reports this state of its job. */
 export function changeBy(state: ImageGenerationJob, record: ImageResultRecord): Partial<ImageResultRecord> {
   const { billing, expiresAt } = state;
   const common = { ...(billing && { billing }), ...(expiresAt && { expiresAt }) };

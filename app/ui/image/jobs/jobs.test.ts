@@ -26,7 +26,7 @@ test.each([
   expect(world.orders()).toHaveLength(1);
 });
 
-test('a lost answer is followed by queries alone, and a partial result says what failed', async () => {
+test('after a lost answer the job is only queried, and a partial result says what failed', async () => {
   const world = await startWorld();
   const page = await world.open();
   world.cloud.arm('image.partial', { count: 2, error: '未通过审核' });
@@ -40,7 +40,7 @@ test('a lost answer is followed by queries alone, and a partial result says what
   expect(world.orders()).toHaveLength(1);
 });
 
-test('a job that the cloud never got fails after two unbroken minutes of 404', async () => {
+test('a job that never reached the cloud fails after two minutes of nothing but 404', async () => {
   const world = await startWorld();
   const page = await world.open();
   world.cloud.arm('drop-before', { match: CREATE });
@@ -73,7 +73,7 @@ test('a job whose records cannot be stored is not sent, and does not come back',
   expect(world.orders()).toEqual([]);
 });
 
-test('an image that can’t be written down for its project is not ordered', async () => {
+test('an image is not ordered when the note for its later copy can’t be stored', async () => {
   const world = await startWorld();
   const page = await world.open();
   vi.stubGlobal('RozudovuLocalFiles', { enabled: true });
@@ -87,7 +87,7 @@ test('an image that can’t be written down for its project is not ordered', asy
   expect([world.orders(), page.results.all, page.lock.held]).toEqual([[], [], false]);
 });
 
-test('resuming while a job is being stored does not take the place of its creating request', async () => {
+test('resuming jobs while one is being stored does not prevent its creating request', async () => {
   const world = await startWorld();
   const page = await world.open();
   const generated = page.generate();
@@ -96,7 +96,7 @@ test('resuming while a job is being stored does not take the place of its creati
   expect(world.orders()).toHaveLength(1);
 });
 
-test('the end of the session between storing and sending sends nothing and empties the page', async () => {
+test('when the session ends between storing and sending, nothing is sent and the page is emptied', async () => {
   const world = await startWorld();
   const page = await world.open();
   const generated = page.generate();
@@ -105,7 +105,7 @@ test('the end of the session between storing and sending sends nothing and empti
   expect([world.orders(), page.results.all, page.composer.prompt]).toEqual([[], [], '']);
 });
 
-test('a batch that was submitted does not wait in its project to be paid for again', async () => {
+test('a submitted batch does not come back in its project, where it could be paid for twice', async () => {
   const world = await startWorld();
   const page = await world.open();
   const goTo = (projectId: string) => {

@@ -1,5 +1,5 @@
-// The page's image jobs. A job's records are stored before its creating request leaves, and that request leaves once: whatever
-// happens afterwards, also after a restart, the job is only ever queried.
+// The page's image jobs. A job's records are stored before its creating request is sent, and that request is sent only once.
+// Afterwards the job is only queried, even after a restart.
 import { messageOf } from '../../../rules/failure.ts';
 import { hasEnded, type ImageGenerationJob, type JobFailure, watchImageJob } from '../../kit/image-job.ts';
 import { orderImages } from '../../kit/ordered-images.ts';
@@ -10,22 +10,22 @@ import type { Session } from '../session.ts';
 import { changeBy, createImageJob, type ImageOrder, orderedImageOf, requestOf, retryOrder } from './job-records.ts';
 
 const FIRST_WAIT_MS = 2000;
-/** Far longer than a creating request can be on its way. */
+/** If the cloud still doesn't know a job after this time, its creating request never arrived. */
 const UNKNOWN_FOR_MS = 120_000;
 const UNCERTAIN = '暂时无法查询原任务状态，正在继续核对；请勿重复生成。';
 
 interface JobsOptions {
   session: Session;
   results: ImageResults;
-  /** An answer has been merged: images may be ready. */
+  /** Called when the records have an answer of the cloud: images may be ready. */
   onAnswer(): void;
-  /** The cloud takes another account for the signed-in one. */
+  /** Called when the cloud answers that another account is signed in. */
   onOtherAccount(): void;
-  /** A retry's card is the one to look at. */
+  /** Called when a retry is in the list, to show its card. */
   onRetry(jobId: string): void;
 }
 
-/** The creating request was certainly not carried out. */
+/** True if the cloud has certainly not carried out the creating request. */
 function isRefusal({ method, status, code, requestState, videoSubmitted }: JobFailure): boolean {
   if (method !== 'POST') return false;
   if ([400, 402, 422].includes(status)) return videoSubmitted !== true;
@@ -34,9 +34,9 @@ function isRefusal({ method, status, code, requestState, videoSubmitted }: JobFa
 }
 
 export class ImageJobs {
-  /** Watchers by session and job: one that belongs to an ended session never stands in the way of the next. */
+  /** One key for each watched job. It contains the session, so that a watcher of an ended session doesn't block the next one. */
   private readonly activeJobs = new Set<string>();
-  /** Jobs that are being stored. A query that began now would take the place of their creating request. */
+  /** Jobs that are being stored. Nothing may watch them yet, because their creating request would then never be sent. */
   private readonly unsent = new Set<string>();
   private readonly retryingImages = new Set<string>();
   private readonly session: Session;
@@ -69,7 +69,7 @@ export class ImageJobs {
     return orders.flatMap(order => createImageJob(order, { owner, projectId }));
   }
 
-  /** Stores the records, and sends their jobs if `stillWanted` then says so. */
+  /** Stores the records, then sends their jobs if `stillWanted` is still true. */
   async submit(records: readonly ImageResultRecord[], stillWanted: () => boolean, after?: string): Promise<boolean> {
     for (const { jobId } of records) this.unsent.add(jobId);
     try {

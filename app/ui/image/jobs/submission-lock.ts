@@ -1,4 +1,4 @@
-// One submission at a time, whether the composer or the script studio makes it.
+// Allows one submission at a time, from the composer or from the script studio.
 
 export class SubmissionLock {
   private submissionToken: object | null = null;
@@ -9,7 +9,7 @@ export class SubmissionLock {
     return this.submissionToken !== null;
   }
 
-  /** The caller has made sure that the lock is free. `isMine` turns false when the account changes meanwhile. */
+  /** Call it only while the lock is free. `isMine` turns false when the account changes during the work. */
   async hold<T>(work: (isMine: () => boolean) => Promise<T>): Promise<T> {
     const token = {};
     const isMine = () => this.submissionToken === token;

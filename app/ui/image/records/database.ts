@@ -5,7 +5,7 @@ import type { LibraryAsset } from '../../kit/contracts/projects.ts';
 import { database, type Tx } from '../../kit/database.ts';
 import type { ImageResultRecord } from './record.ts';
 
-/** Stands under a deleted record's id; nothing is ever written over it. */
+/** Replaces a deleted record under its id. It is never overwritten, so the record can't come back. */
 interface Tombstone {
   id: string;
   owner: string;
@@ -24,7 +24,7 @@ export const isTombstone = (value: Rows['generated_results'] | undefined): value
 // A job is sent as soon as its record is written, so the record must be on the disk by then.
 const assetDb = database<Rows>(databases.assetLibrary, { durable: true });
 
-/** One transaction, whose failures reach the user as the given texts. */
+/** Runs one transaction. If it fails, the user sees the given text. */
 export async function inAssetDb<T>(
   store: keyof Rows,
   mode: 'readonly' | 'readwrite',

@@ -17,7 +17,7 @@ interface ImageResultFields {
   /** The job's id, "-" and the index. */
   id: string;
   jobId: string;
-  /** Absent on records of older versions, whose jobs can't be asked for. */
+  /** Missing in records of older versions, whose jobs can't be queried. */
   jobProtocol?: 1;
   index: number;
   owner: string;
@@ -44,9 +44,9 @@ interface ImageResultFields {
   /** On a failed record: the job of its latest retry. */
   retryJobId?: string;
 
-  /** Where the image is read: the job's image, and after the local save the library's copy. */
+  /** The image's address: that of the job's image, and after the local save that of the library's copy. */
   dataUrl?: string;
-  /** The job's image, once `dataUrl` may point elsewhere. */
+  /** The address of the job's image, kept when `dataUrl` changes. */
   remoteDataUrl?: string;
   mimeType?: string;
   width?: number;
@@ -62,7 +62,7 @@ interface ImageResultFields {
   localSaved?: boolean;
   localSaveState?: LocalSaveState;
   localSaveError?: string;
-  /** Until then the automatic save leaves the record alone. */
+  /** The automatic save skips the record until this time. */
   localRetryAt?: number;
   localAutoSaveNeeded?: boolean;
 }
@@ -77,7 +77,7 @@ export const isInline = (address: string | undefined): address is `data:image/${
 export const MISSING_FILE = '本地文件已移除，请恢复原文件或在作品中心重新导入';
 export const EXPIRED_IMAGE = '图片已过期，请重新生成';
 
-/** The next local save of an image that the cloud no longer has: never. */
+/** The `localRetryAt` of an image that the cloud no longer has: it is never tried again. */
 export const NO_RETRY = 8.64e15;
 export const isExpired = ({ localRetryAt, localSaved, saved }: ImageResultRecord): boolean =>
   localRetryAt === NO_RETRY && !localSaved && !saved;
@@ -90,7 +90,7 @@ export const lossOf = (record: ImageResultRecord): string =>
 
 export const safeFileStem = (text: string | undefined): string => fileName(text ?? '', 'image');
 
-/** The same, but nothing left stays nothing. */
+/** Like `safeFileStem`, but returns '' if no usable character is left. */
 export const cleanImageName = (text: string): string => fileName(text, { ...nameRules.image, empty: '' });
 
 export function imageBaseName(index: number, prompt: string | undefined, at = new Date()): string {

@@ -19,7 +19,7 @@ async function withImage() {
   return { world, page, id: page.results.all[0]?.id ?? '' };
 }
 
-test('two pages keep each other’s changes, and a stale copy undoes no local save', async () => {
+test('two pages keep each other’s changes, and an old copy doesn’t undo a local save', async () => {
   const { world, page, id } = await withImage();
   const other = await world.open();
   page.results.update(id, SAVED);
@@ -31,7 +31,7 @@ test('two pages keep each other’s changes, and a stale copy undoes no local sa
   expect((await world.open()).results.get(id)).toMatchObject({ ...SAVED, name: '新名字' });
 });
 
-test('a deletion wins over a page that never heard of it', async () => {
+test('a page that doesn’t know of a deletion can’t bring the record back', async () => {
   const { world, page, id } = await withImage();
   const other = await world.open();
   await page.results.delete([id]);
@@ -41,7 +41,7 @@ test('a deletion wins over a page that never heard of it', async () => {
   expect((await world.open()).results.all).toEqual([]);
 });
 
-test('without its database a finished image is found again through its job', async () => {
+test('when the database is lost, a finished image is found again through its job', async () => {
   const { world, id } = await withImage();
   expect(journal()).toMatchObject([{ id, pending: true }]);
   vi.stubGlobal('indexedDB', new IDBFactory());
@@ -51,7 +51,7 @@ test('without its database a finished image is found again through its job', asy
   expect(world.orders()).toHaveLength(1);
 });
 
-test('the journal lets go of an image on the disk only once the database has it', async () => {
+test('the journal drops an image that is on the disk only after the database has its record', async () => {
   const { world, page, id } = await withImage();
   vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementationOnce(() => {
     throw new Error('disk');
@@ -68,7 +68,7 @@ test('the journal lets go of an image on the disk only once the database has it'
   expect(journal()).toHaveLength(1);
 });
 
-test('images on the disk come back with the next account load when the database could not be read', async () => {
+test('if the database could not be read, images on the disk come back with the next account load', async () => {
   const { world, page, id } = await withImage();
   page.results.update(id, SAVED);
   await page.results.persistResults();
@@ -81,7 +81,7 @@ test('images on the disk come back with the next account load when the database 
   expect(other.results.get(id)).toMatchObject(SAVED);
 });
 
-test('a pending record of an older version comes back failed', async () => {
+test('a pending record of an older version is loaded as failed', async () => {
   const world = await startWorld();
   localStorage.setItem('rozudovu_image_jobs_v1:demo', JSON.stringify([{ id: 'old', owner: 'demo', pending: true }, null]));
   expect((await world.open()).results.all).toMatchObject([{ pending: false, error: '这条旧任务无法自动恢复，请重新生成' }]);
@@ -94,7 +94,7 @@ test.each([
   [`${'山'.repeat(27)}😀`, '山'.repeat(27)],
 ])('the name %j becomes %j', (text, stem) => expect(safeFileStem(text)).toBe(stem));
 
-test('names and ids that others rely on', async () => {
+test('names and ids keep the form that other parts rely on', async () => {
   expect(makeUniqueName('x', new Set(['x', 'x_2']))).toBe('x_3');
   expect(await localAssetId({ owner: 'alice', projectId: 'p1', id: 'job1-0' })).toBe(
     'image-3152b85d3be636ae974c0bae7006be57b3827434',

@@ -1,6 +1,6 @@
-// The signed-in account's image records: the page's whole memory of its jobs. They are kept twice, in the database and in a
-// journal in the key-value store, and either is enough to find every paid job again. Other windows write the same places, so a
-// write carries only what this page has changed, and a deletion wins over every stale copy.
+// The image records of the signed-in account. They are stored twice, in the database and in a journal in the key-value store, and
+// either is enough to find every paid job again. Other windows write to the same places, so each write contains only what this
+// page has changed, and an old copy never brings back a deleted record.
 import { Failure } from '../../../rules/failure.ts';
 import { serial } from '../../../rules/queue.ts';
 import { isObject } from '../../../rules/records.ts';
@@ -27,23 +27,25 @@ const readJournal = (owner: string): ImageResultRecord[] =>
     (entry): entry is ImageResultRecord => isObject(entry) && entry.owner === owner && typeof entry.id === 'string',
   );
 
-/** Of every account; null when the database can't be read. */
+/** The records of all accounts; null when the database can't be read. */
 const readRows = () =>
   inAssetDb('generated_results', 'readonly', { failed: '生成结果读取失败' }, tx => tx.all('generated_results')).catch(() => null);
 
 const byId = (records: readonly ImageResultRecord[]) => new Map(records.map(record => [record.id, record]));
 
-/** What the page knows of one account's stored records. A write that ends after an account change touches only its own. */
+/**
+ * What the page knows about one account's stored records. After a change of account, a late write changes only the old object.
+ */
 class StoredState {
   readonly deleted = new Set<string>();
   readonly tombstones = new Set<string>();
   /** Each record as this page last loaded it or wrote it to the database. */
   readonly baselines = new Map<string, ImageResultRecord>();
-  /** Loaded from the journal: the database may lack them although they are unchanged. */
+  /** Records that were loaded from the journal. The database may lack them, even if they haven't changed since. */
   readonly onlyInJournal = new Set<string>();
-  /** Images on the disk have no journal entry, so a database that could not be read is tried again. */
+  /** While this is false, the next load reads the database again: images on the disk have no journal entry. */
   databaseRead = false;
-  /** The same baselines for the journal, which is written earlier and may fail by itself. */
+  /** Like `baselines`, but for the journal's entries. They are separate because one of the two writes may fail alone. */
   journalBaselines = new Map<string, ImageResultRecord>();
 
   isInDatabase(record: ImageResultRecord): boolean {
@@ -58,7 +60,7 @@ class StoredState {
 export class ImageResults {
   /** The account whose stored records are loaded. */
   resultsOwner = '';
-  /** A job's answer is in memory only. */
+  /** True while a job's answer is only in memory, because it couldn't be stored. */
   resultPersistencePending = false;
   /** Oldest first. */
   private records = new Map<string, ImageResultRecord>();
@@ -77,7 +79,6 @@ export class ImageResults {
     return this.records.get(id);
   }
 
-  /** A record that is not listed any more stays away. */
   update(id: string, change: Partial<ImageResultRecord>): void {
     const record = this.records.get(id);
     if (!record) return;
@@ -92,7 +93,7 @@ export class ImageResults {
     this.session.redraw('gallery');
   }
 
-  /** The account has changed. What is stored stays where it is. */
+  /** Empties the list when the account changes. The stored records stay. */
   forget(): void {
     this.state = new StoredState();
     this.resultsOwner = '';
@@ -102,7 +103,7 @@ export class ImageResults {
 
   // ---- Adding and deleting
 
-  /** Lists and stores new records, behind the one named by `after` or at the end. When that fails they are gone for good. */
+  /** Lists and stores new records, after the one with the id `after` or at the end. If storing fails, they are removed again. */
   async add(added: readonly ImageResultRecord[], after?: string): Promise<void> {
     const scope = this.session.capture();
     const records = this.all;
@@ -112,7 +113,7 @@ export class ImageResults {
       await this.persistResults();
     } catch (error) {
       if (!scope.current()) throw error;
-      // A journal that was written in part must not bring back a job that was never sent.
+      // Part of the journal may have been written. Without this, a reload would bring back a job that was never sent.
       this.refreshDeletedResults(added.map(({ id }) => id));
       await this.persistResults().catch(() => {
         if (scope.current()) this.resultPersistencePending = true;
@@ -132,13 +133,13 @@ export class ImageResults {
     } catch (error) {
       if (state !== this.state) throw error;
       for (const id of ids) state.deleted.delete(id);
-      // Answers that came meanwhile stay.
+      // Keep the answers that arrived during the attempt.
       this.list([...before.filter(({ id }) => !state.deleted.has(id)), ...this.all]);
       throw error;
     }
   }
 
-  /** Takes out of the list what any window has deleted, and the given ids. */
+  /** Removes from the list what any window has deleted, and the records with the given ids. */
   refreshDeletedResults(ids: readonly string[] = []): void {
     const { deleted } = this.state;
     for (const id of [...storedList(storedKeys.deletedImages(this.session.owner)), ...ids]) deleted.add(String(id));
@@ -182,7 +183,7 @@ export class ImageResults {
     return stored(storedKeys.deletedImages(owner)).set(JSON.stringify([...state.deleted]));
   }
 
-  /** All pages share the key-value store: thousands of finished images would leave no room for their drafts. */
+  /** Removes entries that aren't needed: thousands of finished images would leave no room for other pages in this store. */
   private shortenJournal(owner: string): void {
     const entries = readJournal(owner);
     const needed = entries.filter(({ id }) => {
@@ -212,7 +213,7 @@ export class ImageResults {
 
   // ---- Loading
 
-  /** For the next load, while the cloud is still asked who is signed in: thousands of records take longer than that. */
+  /** Reads the database while the cloud is still being asked who is signed in, because thousands of records take longer. */
   readAhead(): void {
     if (!this.state.databaseRead) this.ahead = readRows();
   }
@@ -224,7 +225,7 @@ export class ImageResults {
     if (this.session.owner && !this.state.databaseRead) await this.readStored(ahead);
   }
 
-  /** Lists what any page has stored and this one lacks. False when the database can't be read, which alone has them all. */
+  /** Adds records that other pages have stored. False when the database can't be read: only the database has all of them. */
   async readStored(rows = readRows()): Promise<boolean> {
     const { state } = this;
     const { owner } = this.session;
@@ -250,7 +251,7 @@ export class ImageResults {
       const entry = isSettled(record) ? null : journalEntry(storageCopy(record));
       if (entry) state.journalBaselines.set(record.id, entry);
     }
-    // A job that was submitted during the first reading is the newest.
+    // Jobs that were submitted during the first read are the newest, so they come last.
     this.list(this.resultsOwner === owner ? [...this.all, ...missing] : [...missing, ...this.all]);
     this.refreshDeletedResults();
     this.resultsOwner = owner;
@@ -264,7 +265,10 @@ function asLoaded(record: ImageResultRecord): ImageResultRecord {
   return { ...record, ...failure, interrupted: false };
 }
 
-/** Baselines are read in the write's own turn and moved only by its success: a field changed back and forth ends as it should. */
+/**
+ * Reads the baselines only when it is this write's turn, and updates them only after it has succeeded. Otherwise a field that was
+ * changed and changed back could keep the wrong value.
+ */
 async function writeDatabase(
   state: StoredState,
   owner: string,

@@ -1,10 +1,10 @@
-// How a record is written, and how it is laid over what another window may have written meanwhile.
+// How a record is stored, and how it is merged with what another window may have stored since.
 import { jobImagePath } from '../../kit/image-job.ts';
 import { type ImageResultRecord, isInline, isMissing } from './record.ts';
 
 type Fields = Record<string, unknown>;
 
-/** Addresses of bytes in memory mean nothing after a reload; the job's image takes their place. */
+/** Replaces addresses of bytes in memory, which don't work after a reload, with the address of the job's image. */
 export function storageCopy(record: ImageResultRecord): ImageResultRecord {
   const copy: Fields = { ...record };
   const hasPath = record.jobId && Number.isInteger(record.index) && record.index >= 0 && record.index <= 3;
@@ -18,7 +18,7 @@ export function storageCopy(record: ImageResultRecord): ImageResultRecord {
   return copy as ImageResultRecord;
 }
 
-/** An image that is not yet on the disk is written as a job to be asked for again: the cloud then hands its address back. */
+/** An image that isn't on the disk yet is stored as a pending job, so that a reload asks the job for the address again. */
 export function journalEntry(copy: ImageResultRecord): ImageResultRecord | null {
   if (copy.jobProtocol !== 1 && !copy.pending && !copy.error) return null;
   if (copy.localSaved || isMissing(copy)) return copy;
@@ -56,7 +56,7 @@ export function mergeRecord(
     if (now[field] === undefined) delete merged[field];
     else merged[field] = now[field];
   }
-  // A local save of another window is undone only by finding the file gone, never by a stale copy.
+  // Another window may have saved the image locally. An old copy doesn't undo that; only a missing file does.
   if (stored.localSaved && !next.localSaved && !isMissing(next))
     for (const field of LOCAL_SAVE_FIELDS) if (field in stored) merged[field] = stored[field];
   if (!next.localSaved && isInline(stored.dataUrl)) merged.dataUrl = stored.dataUrl;

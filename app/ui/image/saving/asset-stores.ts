@@ -1,4 +1,4 @@
-// Where kept assets are: in the account's library, or, on a page without its client, in the browser's own stores.
+// Stores assets in the account's library or, on a page without the library's client, in the browser.
 import { Failure } from '../../../rules/failure.ts';
 import { isObject } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
@@ -10,7 +10,7 @@ type AssetStorage = 'local' | 'cloud' | 'database' | 'fallback';
 
 export interface AssetCatalog {
   entries: Map<string, { asset: LibraryAsset; storage: AssetStorage }>;
-  /** A store that can't be read is no evidence that an asset was deleted. */
+  /** Whether an asset of this storage that isn't listed was really deleted. False if the storage couldn't be read completely. */
   provesAbsence(storage: string | undefined): boolean;
 }
 
@@ -49,7 +49,7 @@ async function assetDbPut(asset: LibraryAsset): Promise<void> {
     throw new Failure(UNCONFIRMED);
 }
 
-/** The object database, and a list in the key-value store once that has failed. */
+/** Uses the object database, or a list in the key-value store after the database has failed. */
 export function browserStore(): AssetStore {
   const place = stored(storedKeys.assetLibraryFallback);
   let databaseWorks = true;

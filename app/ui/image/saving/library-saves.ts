@@ -1,5 +1,4 @@
-// "存入资产库": the user keeps an image as an asset. A file in the project's folder is only marked as kept; its bytes stay where
-// they are.
+// "存入资产库": the user keeps an image as an asset. A file in the project's folder is only marked as an asset, not copied.
 import { Failure } from '../../../rules/failure.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import type { LibraryAsset } from '../../kit/contracts/projects.ts';
@@ -23,7 +22,7 @@ interface LibrarySavesOptions {
 }
 
 export interface SaveOptions {
-  /** Without a message of success. */
+  /** Shows no message after success. */
   quiet?: boolean;
   signal?: AbortSignal;
   /** The library's assets, where the caller has them already. */
@@ -122,7 +121,7 @@ export class LibrarySaves {
     };
     if (signal) {
       signal.throwIfAborted();
-      // A save that is cancelled and repeated must name the same asset.
+      // Store the asset's id first, so that a save which is cancelled and repeated doesn't make a second asset.
       await results.persistResults();
     }
     scope.guard('账号或项目已变化');
@@ -150,7 +149,7 @@ export class LibrarySaves {
         }
       }
     };
-    // The other pages hear of it once.
+    // As one batch, so that the other pages are told only once.
     await (session.library?.batch(saveEach) ?? saveEach());
     if (failed) session.setStatus(`已保存 ${saved} 张，${failed} 张保存失败`, 'error');
     else session.setStatus(`已将 ${saved} 张图片存入资产库`, 'success');

@@ -7,7 +7,7 @@ const HOUR = 3_600_000;
 test.each([
   ['in an hour', HOUR, '本地保存未完成，请重试保存', 3, true],
   ['an hour ago', -HOUR, '图片已过期，请重新生成', 1, false],
-])('an image that the cloud refuses and that expired %s', async (_, ahead, words, tries, isCounted) => {
+])('the cloud refuses an image whose expiry is %s', async (_, ahead, words, tries, isCounted) => {
   const page = await (await startWorld()).open();
   await page.generate();
   const id = page.results.all[0]?.id ?? '';

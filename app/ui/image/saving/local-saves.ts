@@ -1,4 +1,4 @@
-// Every finished image is copied into its project's folder without being asked for, since the cloud keeps it only for a while.
+// Copies every finished image into its project's folder automatically, because the cloud keeps images only for a limited time.
 import { Failure } from '../../../rules/failure.ts';
 import { objectOf } from '../../../rules/records.ts';
 import type { StudioImageScope } from '../../kit/contracts/image.ts';
@@ -12,7 +12,7 @@ import type { Session } from '../session.ts';
 const AT_ONCE = 2;
 const RETRY_AFTER_MS = 60_000;
 
-/** Where the library fetches the image. */
+/** The address from which the library fetches the image. */
 function sourceOf(address = ''): string {
   if (isInline(address)) return address;
   const url = URL.canParse(address, location.href) ? new URL(address, location.href) : null;
@@ -45,7 +45,7 @@ export class LocalSaves {
     return `${this.options.session.accountSessionVersion}:${id}`;
   }
 
-  /** The record once its copy is confirmed; as it is when there is nothing to save. */
+  /** Resolves with the record when its copy is confirmed, or at once when there is nothing to save. */
   async ensureLocalImage(given: ImageResultRecord): Promise<ImageResultRecord> {
     const record = this.options.results.get(given.id) ?? given;
     const loss = lossOf(record);
@@ -98,7 +98,7 @@ export class LocalSaves {
       await results.persistResults().catch(() => undefined);
       throw error;
     }
-    // The file is there, whatever becomes of this write.
+    // The file exists even if this write fails, so the write is only repeated later.
     await results.persistResults().catch(() => {
       if (scope.current()) results.resultPersistencePending = true;
     });
@@ -118,7 +118,7 @@ export class LocalSaves {
     return scope?.owner === owner && scope.projectId === projectId && scope.documentId === sourceAsset?.studioDocument;
   }
 
-  /** Starts what there is room for; each save that ends makes room for the next. */
+  /** Starts as many saves as may run at the same time. Each save that ends starts the next. */
   saveReadyImagesLocally(): void {
     const { session, results } = this.options;
     if (!session.isLocal || this.running.size >= AT_ONCE) return;

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { startWorld } from '../../../../tests/image-world.ts';
 import { browserStore } from './asset-stores.ts';
 
-test('only a clear answer of the library says that a file is gone, or back', async () => {
+test('a file counts as gone, or as back, only after a clear answer of the library', async () => {
   const page = await (await startWorld()).open();
   await page.generate();
   const id = page.results.all[0]?.id ?? '';
@@ -18,7 +18,7 @@ test('only a clear answer of the library says that a file is gone, or back', asy
   expect(states).toEqual(['saved', 'saved', 'missing', 'missing', 'saved']);
 });
 
-test('without a database, assets go into the list of last resort', async () => {
+test('when the database fails, assets are stored in the fallback list', async () => {
   await startWorld();
   const store = browserStore();
   expect((await store.storeAsset({ id: 'a', name: '甲' })).storage).toBe('database');

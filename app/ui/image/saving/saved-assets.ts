@@ -1,4 +1,4 @@
-// Keeps what the records say about files and assets in step with the library, which other pages and the user's file manager change.
+// Compares the records with the library, because other pages and the user's file manager change files and assets too.
 import { resourcePath } from '../../../rules/cloud-paths.ts';
 import { isSuccess, probeFile } from '../../kit/image-copy.ts';
 import { type ImageResultRecord, isMissing } from '../records/record.ts';
@@ -23,7 +23,7 @@ export class SavedAssets {
 
   constructor(private readonly options: { session: Session; results: ImageResults; store: AssetStore }) {}
 
-  /** This page has changed the library: a running comparison begins again instead of ending on stale data. */
+  /** Called when this page has changed the library: a running comparison then starts again, because its data is out of date. */
   libraryChanged(): void {
     this.catalogVersion += 1;
   }
@@ -49,7 +49,7 @@ export class SavedAssets {
     }
   }
 
-  /** The status of each local file. Only a clear answer counts later: being offline is no evidence of a deletion. */
+  /** The HTTP status of each local file. It is 0 when there was no answer, which doesn't prove that the file was deleted. */
   private async probeFiles(isCurrent: () => boolean): Promise<Map<string, number>> {
     const { session, results } = this.options;
     const hasFile = (record: ImageResultRecord) => record.assetId && (record.localSaved || isMissing(record));

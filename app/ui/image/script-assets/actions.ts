@@ -12,7 +12,7 @@ import { freshDraft, isExtracted, isPending } from './draft.ts';
 import { imageAssetPrompt } from './prompts.ts';
 import type { Ticket, Workspace } from './workspace.ts';
 
-/** Nothing can be edited meanwhile. */
+/** Blocks editing while `action` runs. */
 async function whileReading(workspace: Workspace, action: (ticket: Ticket) => Promise<void>): Promise<void> {
   if (workspace.busy || workspace.reading) return;
   workspace.reading = true;
@@ -74,7 +74,7 @@ export const sendSelected = (workspace: Workspace, onSent: () => void): Promise<
     if (await workspace.composer.useAssets(entries)) onSent();
   });
 
-// ---- Exports; they work in a conflict too
+// ---- Exports. They also work after another page has changed the draft
 
 const download = (value: unknown, name: string) =>
   offerDownload(new Blob([JSON.stringify(value, null, 2)], { type: 'application/json' }), name);

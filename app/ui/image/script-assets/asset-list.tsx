@@ -1,4 +1,4 @@
-// The assets that were found, each with its prompt and the lines of the script that it rests on.
+// The assets that were found, each with its prompt and the lines of the script that it is based on.
 import type { ComponentChildren, VNode } from 'preact';
 import { ASSET_KINDS, ASSET_KIND_LABELS } from '../../../rules/asset-kinds.ts';
 import { MAX_PROMPT } from '../../../rules/script/asset-prompts.ts';

@@ -7,7 +7,7 @@ import { type CategoryPrompts, categoryPrompts } from './prompts.ts';
 export type ExtractedAsset = ScriptAssetCandidate;
 export type ExtractionMode = 'key' | 'all';
 
-/** Stored before its request leaves. */
+/** Stored before the request is sent. */
 export interface ExtractionBatchRequest {
   modelId?: string;
   requestId: string;
@@ -39,10 +39,10 @@ export interface ScriptAssetDraft {
   imagePrompts: CategoryPrompts;
   kinds: AssetKind[];
   mode: ExtractionMode;
-  /** Of the last run that was finished. */
+  /** The result of the last run that was finished. */
   assets: ExtractedAsset[];
   work: ExtractionWork | null;
-  /** Earlier runs, without their text: all pages share the store's room. */
+  /** Earlier runs, without their text, because all pages share the limited storage. */
   history?: Omit<ExtractionWork, 'text'>[];
 }
 
@@ -57,7 +57,7 @@ export const freshDraft = (): ScriptAssetDraft => ({
   work: null,
 });
 
-/** Fails for a text that is no JSON; JSON of another shape counts as no draft. */
+/** Throws if the text isn't JSON. JSON of another shape gives an empty draft. */
 export function parseDraft(text: string): ScriptAssetDraft {
   const value: unknown = text ? JSON.parse(text) : null;
   if (!isObject(value) || typeof value.text !== 'string' || !Array.isArray(value.assets)) return freshDraft();
@@ -78,13 +78,13 @@ export const newWork = ({ text, kinds, mode }: ScriptAssetDraft): ExtractionWork
 export const currentRequest = ({ work }: ScriptAssetDraft): ExtractionBatchRequest | undefined =>
   (work && !work.done && work.requests[work.index]) || undefined;
 
-/** The fate of the current batch must be read from the service before anything else happens to the run. */
+/** The current batch was sent and has no final result yet. It must be settled before anything else happens to the run. */
 export function isPending(draft: ScriptAssetDraft): boolean {
   const request = currentRequest(draft);
   return request !== undefined && !request.retryable;
 }
 
-/** The next step costs nothing: it only reads what became of the current batch. */
+/** True if the next step costs nothing, because it only asks for the result of the current batch. */
 export function onlyReadsBack(draft: ScriptAssetDraft): boolean {
   const request = currentRequest(draft);
   return request !== undefined && (request.retryable ? !request.failure : !request.resubmit);
@@ -93,5 +93,5 @@ export function onlyReadsBack(draft: ScriptAssetDraft): boolean {
 export const isResumable = (draft: ScriptAssetDraft): boolean =>
   isPending(draft) || (draft.work !== null && !draft.work.done && draft.work.text === draft.text);
 
-/** The assets are those of the text as it stands. */
+/** True if the assets were found in the current text. */
 export const isExtracted = ({ work, text }: ScriptAssetDraft): boolean => work?.done === true && work.text === text;

@@ -1,4 +1,4 @@
-// A script that another page has left for extraction becomes a draft of its own. Its record goes only after the draft is stored.
+// Makes a draft of a script that another page has left for extraction, and deletes what was left once the draft is stored.
 import { Failure } from '../../../rules/failure.ts';
 import { isObject, objectOf, stringOf } from '../../../rules/records.ts';
 import { validateStudioAssets } from '../../../rules/script/studio-assets.ts';
@@ -26,7 +26,7 @@ export function handedScripts(workspace: Workspace): { id: string; name: string 
   return (Array.isArray(list) ? list : []).filter(isObject).map(({ id, name }) => ({ id: stringOf(id), name: stringOf(name) }));
 }
 
-/** Puts a script, or with an empty id the main draft, into the address. */
+/** Puts a script's id into the page's address. An empty id stands for the main draft. */
 export function addressScript(id: string): void {
   const url = new URL(location.href);
   url.searchParams.delete('extract');
@@ -57,7 +57,7 @@ function handedDraft(text: string, fileName: string, studioAssets: unknown): Scr
   return { ...draft, assets, work: { ...newWork(draft), index: 1, total: 1, candidates: assets, done: true } };
 }
 
-/** Gives the function that looks for a waiting script. `onTaken` shows the draft that the address then names. */
+/** Returns the function that looks for a script left by another page. `onTaken` shows the draft that the address names then. */
 export function handoffReceiver(workspace: Workspace, onTaken: () => void): () => Promise<void> {
   let receiving = false;
 

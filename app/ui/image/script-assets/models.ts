@@ -13,7 +13,7 @@ const LIMIT_MS = { extraction: 270_000, other: 35_000 };
 const OUTDATED =
   '当前解析服务尚未更新，原文引用修复还未生效；请联系管理员更新服务后，再点击“检查解析服务更新”。本次未调用模型，请勿反复重试或修改原文来绕过。原文与已完成进度保留。';
 
-/** Requests that leave, and whose answers count, only while the ticket's draft is on show. */
+/** Sends requests only while the ticket's draft is shown, and rejects answers that arrive later. */
 export const requestFor =
   (workspace: Workspace, { guard, signal }: Ticket): SendRequest =>
   async (path, body, options) => {
@@ -42,7 +42,7 @@ interface ModelState {
 }
 
 export class ExtractionModels {
-  /** One for each visit of a draft, so that a late answer changes only the visit that it belongs to. */
+  /** A draft gets a new state each time it is opened, so that a late answer can't change the draft that is open now. */
   private readonly states = new WeakMap<AbortSignal, ModelState>();
 
   constructor(private readonly workspace: Workspace) {}

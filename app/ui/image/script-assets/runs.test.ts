@@ -9,7 +9,7 @@ vi.mock('../../kit/site-dialogs.tsx', () => ({ siteConfirm: async () => true }))
 
 const EXTRACT = { method: 'POST', path: '/api/script-assets/extract' };
 const KEY = 'davedu-image-script:["demo","inn"]';
-/** Two batches. */
+/** Long enough for two batches. */
 const SCRIPT = '沈青梧提着红灯笼走进临江客栈。\n沈青梧：“掌柜，住店。”\n'.repeat(150);
 
 async function start() {
@@ -29,7 +29,7 @@ async function start() {
   return { ...page, world, open, sent };
 }
 
-test('a lost answer is read back after a reload, and the run goes on only at a click', async () => {
+test('a lost answer is read after a reload, and the run continues only after a click', async () => {
   const { world, runs, open, sent } = await start();
   world.cloud.arm('drop-after', { match: EXTRACT });
   await runs.start();
@@ -42,7 +42,7 @@ test('a lost answer is read back after a reload, and the run goes on only at a c
   expect(next.workspace.draft.assets.map(({ name }) => name)).toContain('沈青梧');
 });
 
-test('a request that never arrived goes again under its id; one that failed for good gets a new one', async () => {
+test('a request that never arrived is sent again with its id; one that failed for good gets a new id', async () => {
   const { world, workspace, runs, sent } = await start();
   world.cloud.arm('drop-before', { match: EXTRACT });
   await runs.start();

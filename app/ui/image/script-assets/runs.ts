@@ -109,7 +109,7 @@ export class ExtractionRuns {
     workspace.say(`提取完成，共 ${work.candidates.length} 项。请核对原文和提示词，选好后用于生图。`);
   }
 
-  /** Makes the current batch pending, under a new id where its last request has failed for good. */
+  /** Marks the current batch as pending. If its last request has failed for good, the batch gets a new request id. */
   private openRequest(work: ExtractionWork, readBack: boolean): ExtractionBatchRequest {
     const last = work.requests[work.index];
     const isReplaced = last?.retryable && !readBack;
@@ -149,7 +149,7 @@ export class ExtractionRuns {
         save,
       );
     } catch (error) {
-      // In a draft that was left or changed elsewhere the batch stays pending.
+      // If the draft was closed or changed elsewhere, this throws and the batch stays pending.
       ticket.guard();
       const { code, retryable, resubmit, message } = extractionFailure(error, work, record);
       Object.assign(record, { retryable, resubmit, failure: code });

@@ -90,7 +90,7 @@ export async function startScriptAssets(composer: DaveduImageComposer, places: P
   onPageEvent(window, 'workspace:session-end', () => workspace.leave());
   window.addEventListener('popstate', followAddress);
   draw();
-  // The project bar tells by itself when the list can't be read.
+  // If the list of projects can't be read, the project bar shows that itself.
   await window.DaveduProjects?.ready().catch(() => undefined);
   followAddress();
 }

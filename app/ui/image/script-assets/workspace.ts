@@ -1,5 +1,5 @@
-// The draft on show: whose it is, and its saving. A draft is written only over the text that this window last saw there, so two
-// windows never overwrite each other; the one that comes second stops.
+// Loads and saves the draft that is shown. It saves only if the stored text is still the one that this window last read or wrote.
+// If another window has changed the text, this window stops saving.
 import type { AssetKind } from '../../../rules/asset-kinds.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';
@@ -11,11 +11,11 @@ import { freshDraft, parseDraft, type ScriptAssetDraft } from './draft.ts';
 
 const FIRST_STATUS = '上传后，点击按钮开始推理。';
 
-/** An action's hold on the draft in which it began. */
+/** Tells an action whether the draft in which it began is still open. */
 export interface Ticket {
-  /** False once that draft was left, also when the user has come back since. */
+  /** False once that draft was closed, even if the user has opened it again since. */
   current(): boolean;
-  /** Fails when the action may not go on. */
+  /** Throws if the action must not continue. */
   guard(): void;
   /** Aborted when the draft is left. */
   signal: AbortSignal;
@@ -28,7 +28,7 @@ export class Workspace {
   /** What this window last read or wrote under the key. */
   lastKnown = '';
   conflict = false;
-  /** A file is being read, or a clearance confirmed. */
+  /** True while a file is being read, or the user is asked whether to clear the draft. */
   reading = false;
   /** A run is under way. */
   busy = false;
@@ -65,7 +65,7 @@ export class Workspace {
 
   // ---- The scope
 
-  /** Shows the draft that account, project and address name now. */
+  /** Shows the draft that belongs to the current account, project and address. */
   followScope(): void {
     const key = this.draftKey();
     if (key === this.scope && key) return;
@@ -87,7 +87,7 @@ export class Workspace {
       const error = this.draft.work?.error;
       this.say(error || FIRST_STATUS, Boolean(error));
     } catch {
-      // Nothing may overwrite it before it could be exported.
+      // Saving is blocked, so that the user can still export the unreadable text.
       this.enterConflict();
       this.say('本地草稿无法读取，请先导出备份。', true);
     }
@@ -126,7 +126,7 @@ export class Workspace {
     return { current: () => !signal.aborted, guard, signal };
   }
 
-  /** Runs an action and shows its failure, unless the draft was left meanwhile. */
+  /** Runs an action and shows its error, unless the draft has been closed by then. */
   async attempt(action: (ticket: Ticket) => unknown): Promise<void> {
     const ticket = this.ticket();
     try {
@@ -164,7 +164,7 @@ export class Workspace {
     }
   }
 
-  /** What the user types or ticks. It stays on the screen also when it can't be saved. */
+  /** For what the user types or ticks: the change stays on the screen even if it can't be saved. */
   async edit(change: (draft: ScriptAssetDraft) => unknown): Promise<void> {
     if (this.busy || this.reading) return;
     await this.attempt(({ guard }) => {

@@ -1,3 +1,3 @@
-// The document's own page, for those who open it by its address.
+// Styles of the disclaimer when it is opened as a page of its own and not in the dialog.
 import './disclaimer.css';
 import './disclaimer-page.css';

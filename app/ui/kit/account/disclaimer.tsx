@@ -1,6 +1,6 @@
 /**
- * The usage notes in a reading dialog that can be left only after five seconds of visible reading. A new account is registered only
- * after one reading in this session of the page; nothing about it is stored.
+ * Shows the usage notes in a dialog that can be closed only after it has been visible for five seconds. The user has to read them
+ * before registering an account. That they did so isn't stored, and is forgotten when they leave the registration form.
  */
 import './disclaimer.css';
 import type { VNode } from 'preact';
@@ -14,7 +14,7 @@ import { Icon } from '../design/icon.tsx';
 
 const READ_MS = 5000;
 const TICK_MS = 100;
-/** A page that slept between two ticks has shown nothing meanwhile. */
+/** The most that one tick may count. After a longer gap the page was suspended and showed nothing. */
 const LONGEST_TICK_MS = 250;
 const LOAD_LIMIT_MS = 12_000;
 
@@ -200,7 +200,7 @@ export function open({ registration = false } = {}): Promise<boolean> {
   return reading.done;
 }
 
-/** True when the notes have been read for a registration; asks for the reading when they have not. */
+/** Resolves to true if the notes have been read for a registration. Opens them if they haven't. */
 export const ensureRegistration = (): Promise<boolean> =>
   registrationRead ? Promise.resolve(true) : open({ registration: true });
 

@@ -1,11 +1,11 @@
-// What sign-in and rewards tell the cloud about this installation, and how both read an invitation that somebody pasted.
+// The id that sign-in and rewards send to the cloud for this installation, and how both read a pasted invitation.
 import { Failure } from '../../../rules/failure.ts';
 import { isInvitationCode } from '../../../rules/invitation.ts';
 import { publish } from '../publish.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 
 export const rewardDevice = Object.freeze({
-  /** Made once for each installation. Fails when the store can't be used: an identity made anew each time would be none. */
+  /** Created once for each installation. Fails when it can't be stored: an id that changes every time identifies nothing. */
   id(): string {
     const known = localStorage.getItem(storedKeys.rewardDevice);
     if (known) return known;
@@ -30,7 +30,7 @@ declare global {
   }
 }
 
-/** Also takes the code of an invitation link over into the page's registration form. */
+/** Also copies the code of an invitation link into the page's registration form. */
 export function installRewardDevice(): void {
   publish('DaveduRewardDevice', rewardDevice);
   const code = new URLSearchParams(location.search).get('ref') ?? '';

@@ -30,7 +30,7 @@ function openHere(address: string, opener: Element | null): boolean {
       if (shown === dialog) shown = null;
     },
   });
-  // The page inside closes the element itself. The opener may live in a frame's document.
+  // The page in the dialog closes the element directly. The opener may belong to another frame, where `instanceof` fails.
   dialog.element.addEventListener('close', () => {
     dialog.close();
     if (opener?.isConnected && 'focus' in opener) (opener as HTMLElement).focus({ preventScroll: true });

@@ -17,7 +17,7 @@ const allowed = () => Response.json({ ok: true, owner: 'studio', manager: true }
 
 document.body.innerHTML = '<a href="/team.html"><b>团队模式</b></a>';
 const link = document.querySelector('b');
-/** Clicks and lets everything happen that follows within the time. */
+/** Clicks, then lets `ms` milliseconds pass. */
 async function click(ms = 0) {
   link?.click();
   await vi.advanceTimersByTimeAsync(ms);
@@ -30,10 +30,10 @@ beforeAll(() => {
   installTeamAccess();
 });
 beforeEach(() => vi.clearAllMocks());
-// Nothing that one test learned holds in the next.
+// Makes the page forget the access checks of the last test.
 afterEach(() => window.dispatchEvent(new Event('workspace:session-end')));
 
-test('an answer that lets the account in serves the clicks of the next fifteen seconds', async () => {
+test('granted access is reused for clicks within fifteen seconds', async () => {
   replies.push(allowed(), allowed());
   await click();
   await click(15_001);
@@ -71,7 +71,7 @@ test.each([
   expect(opened).toHaveBeenCalledOnce();
 });
 
-test('signing out ends the question without a word', async () => {
+test('signing out cancels the check and shows no message', async () => {
   replies.push('never');
   await click();
   window.dispatchEvent(new Event('workspace:session-end'));

@@ -1,5 +1,6 @@
-// The access check of team mode. Only owners and members of a team may pass, so a click on a team link first asks the cloud, and either
-// opens the page or says in a dialog why it can't. A page that opened and then refused would have cost the user their place.
+// The access check of team mode. Only owners and members of a team may pass, so a click on a team link first asks the cloud, and
+// either opens the page or says in a dialog why it can't. If the page opened first and then refused, the user would have lost
+// their place.
 import { deadline } from '../../../rules/deadline.ts';
 import { onPageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
@@ -41,7 +42,7 @@ async function readOnce(path: string, session: AbortSignal, totalMs: number): Pr
       void response.body?.cancel().catch(() => {});
       throw new Failure('权限服务暂时繁忙，请稍后重试', { status: response.status });
     }
-    // A body that is no JSON counts as none; one that was cut off is a broken connection.
+    // A body that isn't JSON is read as null. Other failures, such as a connection that broke off, are passed on.
     const data: unknown = await limit.wait(() =>
       response.json().catch(error => {
         if (error instanceof SyntaxError) return null;
@@ -54,7 +55,7 @@ async function readOnce(path: string, session: AbortSignal, totalMs: number): Pr
   }
 }
 
-/** One read with a second, more patient attempt. It fails with the session's own reason when that ends first. */
+/** Reads up to twice, the second time with a longer limit. Fails with the session's abort reason if the session ends first. */
 export async function readAccess(path: string, session: AbortSignal): Promise<Access> {
   const [first = 0, second = 0] = ATTEMPT_LIMITS_MS;
   try {
@@ -72,7 +73,7 @@ interface SharedRead {
 const reads = new Map<string, SharedRead>();
 let session = new AbortController();
 
-/** The read that clicks of the last seconds share. A refusal is never kept: the role may have been granted since. */
+/** Clicks within `SHARED_FOR_MS` share one read. A refusal isn't kept: access may have been granted since then. */
 export function warmAccess(key: 'agent'): SharedRead['result'] {
   const last = reads.get(key);
   if (last && performance.now() - last.startedAt <= SHARED_FOR_MS) return last.result;
@@ -94,7 +95,7 @@ const explain = (failure: unknown): string => {
   return messageOf(failure, UNCERTAIN);
 };
 
-/** Opens the page, or explains why not. `moved` tells that the user has gone on to something else meanwhile. */
+/** Opens the page, or explains why not. `moved` tells whether the user has gone to another page by now. */
 async function enter(address: string, moved: () => boolean): Promise<void> {
   const { signal } = session;
   const result = await warmAccess('agent');

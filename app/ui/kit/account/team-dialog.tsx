@@ -6,13 +6,13 @@ interface TeamAccessOptions {
   description?: string;
   /** What team mode is good for; an empty text leaves the line out. */
   note?: string;
-  /** Neutral throughout; false gives the button the accent. */
+  /** False gives the button the accent colour. */
   monochrome?: boolean;
 }
 
 let open: OpenDialog | null = null;
 
-/** Says why team mode stays closed. Resolves when the user has read it. */
+/** Explains why team mode can't be opened. Resolves when the dialog is closed. */
 export function showTeamAccessDialog({
   title = '团队模式未开通',
   description = '团队模式请联系管理员开通权限',

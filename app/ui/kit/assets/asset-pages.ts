@@ -1,5 +1,5 @@
-// The library's list as a page reads it. The one on this computer may be many megabytes long and is asked for with every look at
-// it, so a page keeps what it was told and then asks only for what has changed since.
+// Reads the library's list for a page. The list of this computer's assets may have many megabytes and is read often, so the page
+// keeps the last one and then asks only for changes.
 import { HEADER_NAMES } from '../../../rules/cloud-paths.ts';
 import type { SkillPackage } from '../../../rules/skill-package.ts';
 import type { LibraryAsset } from '../contracts/projects.ts';
@@ -41,7 +41,7 @@ export function assetPages() {
     const now = new Map(since ? before?.assets : undefined);
     for (const id of gone) now.delete(id);
     for (const asset of assets.slice(0, local)) now.set(asset.id, asset);
-    // A file that couldn't be read may come back, and then nothing else has changed.
+    // If a Skill lacks a file, ask for the whole list next time: the file may come back, and that isn't reported as a change.
     known = { owner, mark: [...now.values()].some(lacksFile) ? 'none' : mark, assets: now };
     return { ...page, assets: [...now.values(), ...assets.slice(local)] };
   }
@@ -49,11 +49,11 @@ export function assetPages() {
   const isKnown = (owner: string) => known?.owner === owner;
 
   /**
-   * The first page of the list, which holds all assets of this computer. What it gives is shared and may not be changed.
+   * The first page of the list, which holds all assets of this computer. Don't change the result: it is shared.
    * `isQuick`: the cloud isn't asked.
    */
   async function firstPage(owner: string, isQuick: boolean, read: Read): Promise<AssetPage> {
-    // Who comes while the long list is on its way waits for it, and then learns what is new.
+    // If the whole list is already being loaded, wait for it, and then ask only for changes.
     while (!isKnown(owner) && opening) await opening.catch(() => undefined);
     const page = ask(owner, read);
     if (isKnown(owner) || !isQuick) return page;

@@ -1,5 +1,5 @@
-// Projects that earlier versions kept for automatic runs. Nobody writes them any more, but the assets that their drafts name are
-// still in use: they are listed under the project's own names, and can't be removed behind its back.
+// Projects that earlier versions made for automatic runs. No new ones are made, but the assets in their drafts still count as
+// used: they are listed under the names that the project gave them, and can't be removed while the project needs them.
 import { type JsonObject, isObject, objectOf, own, stringOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import type { LibraryAsset, LocalProject } from '../contracts/projects.ts';
@@ -12,10 +12,10 @@ export const isAutomationId = (id: unknown): boolean => stringOf(id).startsWith(
 
 export interface AutomationProject {
   project: LocalProject;
-  /** Listed and not excluded, in the draft's order. */
+  /** The asset ids that the draft lists and doesn't exclude, in its order. */
   assets: string[];
   names: JsonObject;
-  /** Assets of the project's own that stand for another one, by id. */
+  /** The project's own assets that stand for another asset, their `cloudAssetId`. */
   aliases: JsonObject;
 }
 
@@ -41,7 +41,7 @@ export function latestDraft(owner: string, project: string, reply: { revision?: 
   }
 }
 
-/** Adds to the listed assets what these projects make of them: their uses, their names and their aliases. */
+/** Adds what these projects know about the listed assets: which projects use them, their names and their aliases. */
 export function mergeAutomationProjects(
   assets: Map<string, LibraryAsset>,
   projects: readonly AutomationProject[],

@@ -5,7 +5,7 @@ import { database } from '../database.ts';
 import { createLibraryClient } from './library-client.ts';
 
 type Answer = Response | object | undefined;
-/** What the library holds, and answers that one test puts in the place of its own. */
+/** What the simulated library holds. `instead` lets a test replace single answers. */
 const assets = new Map<string, LibraryAsset>();
 const drafts: Record<string, object> = {};
 let projects: object[] = [];
@@ -68,12 +68,12 @@ describe('a save', () => {
     ],
     ['its file is empty', request => (request.includes('content') ? new Response('') : undefined), '文件未能回读，保存尚未确认'],
     ['the answer is lost', () => Promise.reject(new TypeError('Failed to fetch')), '连接中断，请重试'],
-  ])('counts only once it was read back: %s', async (_case, answer, message) => {
+  ])('fails and is kept for another try if %s', async (_case, answer, message) => {
     instead = answer;
     await expect(library.save(lamp())).rejects.toThrow(message);
     expect([...library.pending.values()].map(({ saveError }) => saveError)).toEqual([message]);
     instead = () => undefined;
-    // The page was closed in between.
+    // As if the page had been closed and opened again.
     library = createLibraryClient();
     library.setOwner('lan');
     expect(await library.retry()).toEqual({ success: 1, failed: 0, errors: [] });
@@ -82,7 +82,7 @@ describe('a save', () => {
     expect(library.pending.size).toBe(0);
   });
 
-  it('keeps the file itself and not its long address', async () => {
+  it('stores the file itself for another try, not its long data URL', async () => {
     instead = () => Promise.reject(new TypeError('Failed to fetch'));
     await expect(library.save({ ...lamp(), blob: new Blob([Uint8Array.of(0)], { type: 'image/png' }) })).rejects.toThrow();
     const kept = await database<{ uploads: object }>(databases.libraryPending).run(['uploads'], 'readonly', tx =>
@@ -92,7 +92,7 @@ describe('a save', () => {
     expect(JSON.stringify(kept)).not.toContain('base64');
   });
 
-  it('sends only what the library needs, and says what came of it', async () => {
+  it('sends only what the library needs, and returns what was saved', async () => {
     const asset = lamp();
     const saved = await library.save(asset);
     expect(assets.get(saved.id)).toMatchObject({ inLibrary: true, reviewState: 'kept', cloudSaved: false });
@@ -105,7 +105,7 @@ describe('a save', () => {
     expect(JSON.parse(again)).not.toHaveProperty('dataUrl');
   });
 
-  it('stays with its account', async () => {
+  it('stays with the account that began it when the account changes', async () => {
     instead = request => void (request.startsWith('POST') && library.setOwner('mei'));
     await expect(library.save(lamp())).rejects.toThrow('账号已切换，请重新打开资产库');
     instead = () => undefined;
@@ -136,7 +136,7 @@ test.each<[number, object, object]>([
 });
 
 describe('a list', () => {
-  it('answers from this computer first, and never overwrites a change with an older one', async () => {
+  it('gives the assets of this computer first, and drops a cloud list that is older than a change', async () => {
     const all = vi.fn();
     let come = () => {};
     instead = request =>
@@ -156,7 +156,7 @@ describe('a list', () => {
     expect(all).toHaveBeenCalledOnce();
   });
 
-  it('reads every page, and gives up on a list that does not move on', async () => {
+  it('reads every page, and fails if the next page does not advance', async () => {
     instead = request =>
       request.includes('offset=0') ? { assets: [{ id: 'a' }], nextOffset: 1 } : { assets: [{ id: 'b' }], nextOffset: null };
     expect((await library.list()).map(({ id }) => id)).toEqual(['a', 'b']);
@@ -190,7 +190,7 @@ describe('projects of earlier versions', () => {
     expect((await library.list()).map(asset => asset.id)).toEqual(['a']);
   });
 
-  it('keep what they use, also through aliases that lead in a circle', async () => {
+  it('prevent the removal of assets that they use, even with circular aliases', async () => {
     await expect(library.removeMany(['a'])).rejects.toThrow('素材仍被“旧剧目”使用，未执行删除。');
     await expect(library.assertRemovable(['x'])).rejects.toThrow('旧剧目');
     await library.assertRemovable(['elsewhere']);
@@ -199,7 +199,7 @@ describe('projects of earlier versions', () => {
 });
 
 describe('a removal', () => {
-  it('of nothing asks nobody; of many goes in steps and says how far it came', async () => {
+  it('of an empty list sends no request; a long list goes in steps, and a failure names what was removed', async () => {
     expect(await library.removeMany([])).toEqual({ deleted: [] });
     expect(requests).toEqual([]);
     let steps = 0;
@@ -209,7 +209,7 @@ describe('a removal', () => {
   });
 });
 
-it('tells of a batch once, at its outermost end', async () => {
+it('announces the changes of nested batches once, when the outermost batch ends', async () => {
   await library.batch(async () => {
     await library.batch(() => library.save(lamp()));
     await library.save(lamp());
@@ -219,7 +219,7 @@ it('tells of a batch once, at its outermost end', async () => {
   expect([signals.mock.calls.length, library.batching]).toEqual([1, false]);
 });
 
-it('knows the projects that nobody chose', () => {
+it('recognises the projects that the program made for chats and automatic runs', () => {
   localStorage.setItem('davedu-chat-workspace-v1:lan', '{"id":"old-chat"}');
   const internal = ['davedu-chat-workspace-1', 'davedu-automation-1', 'old-chat', 'p1'];
   expect(internal.map(id => library.isInternalProject({ id, name: 'AI 对话' }))).toEqual([true, true, true, false]);

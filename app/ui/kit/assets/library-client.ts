@@ -1,6 +1,6 @@
 /**
  * The pages' client of the account's asset library: the library on this computer, or the cloud's behind the same paths. A save
- * counts only when the asset and its first bytes were read back; until then it is kept as a draft that outlives the page.
+ * counts only when the asset and its first bytes were read back. Until then a stored draft keeps it, even if the page is closed.
  */
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { pageEvent } from '../../../rules/events.ts';
@@ -27,33 +27,33 @@ import { ownWords, RequestFailure, request as requestJson, withUserMessage } fro
 import { stored } from '../stored.ts';
 
 const PAGE_LIMIT_MS = 15_000;
-/** More than any window shows. */
+/** More than fit into any window. */
 const FIRST_ASSETS = 120;
-/** A frame out of view isn't painted at all. */
+/** The longest wait for a paint: a frame that is out of view is never painted. */
 const LONGEST_PAINT_MS = 200;
 const DRAFTS_AT_ONCE = 4;
 /** The library takes no more ids in one request. */
 const REMOVALS_AT_ONCE = 1000;
 const ACCOUNT_CHANGED = '账号已切换';
 
-/** A library request that failed, with what only some callers need. */
+/** A failed library request, with details that only some callers need. */
 class LibraryFailure extends Failure {
-  /** The projects that use an asset, when it can't be removed for that. */
+  /** The projects that use the asset and so prevent its removal. */
   declare projects?: unknown;
   /** Seconds until a video that is still being published may be asked for again. */
   declare retryAfter?: number;
-  /** What stands in the library in place of the asset that was to be saved on its own. */
+  /** The existing asset that the library returned, although a separate copy was to be saved. */
   declare duplicateAsset?: LibraryAsset;
-  /** What a removal took out before it failed. */
+  /** The ids that were removed before the failure. */
   declare deleted?: string[];
 }
 
-/** A save as it was sent, kept until it is proven. */
+/** An asset as it was sent, kept until its save is confirmed. */
 interface LibrarySaveDraft {
   key: string;
   owner: string;
   asset: LibraryAsset;
-  /** Stands for the asset's `dataUrl`, which would take long to store. Older drafts have the address itself. */
+  /** Stored instead of the asset's `dataUrl`, which would take long to store. Older drafts have the `dataUrl` itself. */
   file?: Blob;
 }
 
@@ -87,7 +87,7 @@ async function readBack(address: string, signal?: AbortSignal): Promise<void> {
   }
 }
 
-/** What was drawn is on the screen; megabytes that come in would hold it up. A hidden page draws nothing and doesn't wait. */
+/** Waits until the last changes are on the screen, because loading megabytes would delay them. A hidden page doesn't wait. */
 const painted = (): Promise<void> =>
   document.visibilityState === 'hidden'
     ? Promise.resolve()
@@ -108,7 +108,7 @@ export function createLibraryClient(): RozudovuLibrary {
   /** Assets as last listed or saved. */
   const knownAssets = new Map<string, LibraryAsset>();
 
-  /** The account that a piece of work is for; `same` throws once another one has taken its place. */
+  /** The account that is signed in now. `same` throws if another one has signed in since. */
   function forOwner(): { name: string; same(message?: string): void } {
     const name = owner;
     if (!name) throw new Failure('请先登录');
@@ -169,13 +169,13 @@ export function createLibraryClient(): RozudovuLibrary {
     sourceImageOwner: name,
   });
 
-  /** A few assets are here at once, however many there are. */
+  /** Loads only the newest assets, which is quick however large the library is. */
   async function newest({ projectId = '', signal, onFirst }: LibraryListOptions): Promise<void> {
     const { name, same } = forOwner();
     const path = `/assets?offset=0&storage=local&review=kept&projectId=${encodeURIComponent(projectId)}&newest=${FIRST_ASSETS}`;
     const { assets } = await request<AssetPage>(path, { signal, timeoutMs: PAGE_LIMIT_MS });
     same();
-    // The whole list may have been quicker.
+    // The whole list may have arrived first.
     if (Array.isArray(assets) && !pages.isKnown(name)) onFirst?.(assets.map(asset => listed(asset, name)));
   }
 
@@ -192,7 +192,7 @@ export function createLibraryClient(): RozudovuLibrary {
       for (const asset of page.assets) assets.set(asset.id, listed(asset, name));
       if (page.cloudWarning) client.lastWarning = stringOf(page.cloudWarning);
       const next: number | null = page.nextOffset == null ? null : Number(page.nextOffset);
-      // A list that doesn't move on would be read for ever.
+      // Without progress this loop would never end.
       if (next !== null && !(next > offset)) throw new Failure(incomplete);
       offset = next;
     }
@@ -207,7 +207,7 @@ export function createLibraryClient(): RozudovuLibrary {
     if (!options.progressive || !localMode()) return completeList(options);
     const [account, revision] = [owner, mutationRevision];
     const current = () => owner === account && mutationRevision === revision && !options.signal?.aborted;
-    // What goes wrong here, the whole list says.
+    // Failures are ignored here: reading the whole list reports them.
     if (options.onFirst && !pages.isKnown(account)) {
       await newest(options).catch(() => undefined);
       await painted();
@@ -224,14 +224,14 @@ export function createLibraryClient(): RozudovuLibrary {
 
   // ---- Saving
 
-  /** What is sent of an asset. Only text can travel, and a file that the library has already isn't sent again. */
+  /** What is sent to save an asset: no state of the page, and no file that the library already has. */
   function payloadOf(asset: Partial<LibraryAsset>, existing: boolean): LibraryAsset {
     const id = asset.id || crypto.randomUUID();
     const projectId = asset.projectId ?? currentProject();
-    // What a change doesn't mention stays as it is, the name too.
+    // Fields that a change leaves out keep their values, even the name.
     const payload = { ...asset, id, projectId, cloudSaved: existing } as LibraryAsset;
     for (const field of ['blob', 'previewUrl', 'originalFile', 'uploading', 'saveError']) delete payload[field];
-    // An explicit save brings a file back that was taken out of the library.
+    // Saving an asset puts it back if it had been taken out of the library.
     if (localMode()) Object.assign(payload, { inLibrary: true, reviewState: 'kept' });
     if (existing && !payload.dataUrl?.startsWith('data:')) delete payload.dataUrl;
     return payload;
@@ -247,7 +247,7 @@ export function createLibraryClient(): RozudovuLibrary {
   const forgetDraft = (account: string, id: string) =>
     drafts.run(['uploads'], 'readwrite', tx => tx.delete('uploads', recordKeys.libraryPending(account, id)));
 
-  /** After a reload into an older main process, local imports would go to the cloud. */
+  /** An updated page may run with an older main process. Local imports would then go to the cloud. */
   function refuseUnreadyDesktop(): void {
     const files = desktop.files();
     if (!files || files.runtimeReady || window.top?.RozudovuDemo?.enabled) return;
@@ -316,7 +316,7 @@ export function createLibraryClient(): RozudovuLibrary {
       file ? { ...asset, dataUrl: pending.get(asset.id)?.dataUrl ?? (await dataUrlOf(file)) } : asset;
     const read = await Promise.allSettled(kept.filter(draft => draft.owner === name).map(whole));
     if (owner !== name) return;
-    // A file that can't be read now stays where it is for the next time.
+    // A draft whose file can't be read now stays stored for the next time.
     for (const draft of read) if (draft.status === 'fulfilled') pending.set(draft.value.id, draft.value);
   }
 
@@ -403,18 +403,18 @@ export function createLibraryClient(): RozudovuLibrary {
       knownAssets.clear();
       mutationRevision += 1;
     }
-    // The context shows by itself what went wrong.
+    // The project context shows its own failures.
     window.DaveduProjects?.setOwner(name).catch(() => undefined);
   }
 
-  /** Projects behind chats and automatic runs are nobody's choice. */
+  /** Whether the program made this project for chats or automatic runs. Users don't choose such projects. */
   function isInternalProject(project: LocalProject | null | undefined): boolean {
     const id = project?.id;
     if (!id) return false;
     if (id.startsWith('davedu-chat-workspace-') || isAutomationId(id)) return true;
     if (!owner) return false;
     try {
-      // Older ones have ids of no particular form.
+      // Older chat projects have ids without a fixed form.
       return objectOf(JSON.parse(stored(storedKeys.chatWorkspace(owner)).get()))['id'] === id;
     } catch {
       return false;

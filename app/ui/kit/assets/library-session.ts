@@ -1,5 +1,5 @@
-// One account's work on the media library, from a view that shows it: one operation at a time, with a line that says how it
-// went. When the view closes or the account changes, the session ends, and nothing that was under way is heard of again.
+// Runs one account's operations on the media library for a view: one at a time, with a status line. When the view closes or the
+// account changes, the session ends, and the results of a running operation are dropped.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { giveFocusBack } from '../design/dialog.tsx';
 import { desktop } from '../desktop.ts';
@@ -13,9 +13,9 @@ export interface SessionOptions {
   owner: string;
   /** The message or the busy state has changed. */
   draw(): void;
-  /** What stops the work of a session that has ended. */
+  /** The message of the error that stops the work of an ended session. */
   endedText: string;
-  /** The desktop, or a reply, names another account. Gives what is said. */
+  /** Gives the message for when the desktop or a reply names another account. */
   otherAccount(found: 'desktop' | 'reply'): string;
   /** The time limit of a POST. */
   postMs?: number;
@@ -25,7 +25,7 @@ export class LibrarySession {
   readonly owner: string;
   busy = false;
   status = { text: '', error: false };
-  /** Repeats what has failed. A piece of work that succeeded in part may set its own. */
+  /** Repeats the failed operation. An operation that succeeded in part may set its own. */
   retryAction: (() => unknown) | null = null;
   private readonly ended = new AbortController();
   readonly signal = this.ended.signal;
@@ -39,7 +39,7 @@ export class LibrarySession {
     this.busy = false;
   }
 
-  /** To be called after every wait. */
+  /** Throws if the session has ended. Call this after every wait. */
   guard(): void {
     if (this.signal.aborted) throw new DOMException(this.options.endedText, 'AbortError');
   }
@@ -49,7 +49,7 @@ export class LibrarySession {
     if (!this.signal.aborted) this.options.draw();
   }
 
-  /** A call while another operation runs is ignored: it would repeat a click. */
+  /** Does nothing while another operation runs, so that a double click doesn't repeat it. */
   async run(work: () => unknown, label = '正在处理…'): Promise<void> {
     if (this.busy || this.signal.aborted) return;
     const focused = document.activeElement;
@@ -65,7 +65,7 @@ export class LibrarySession {
     if (this.signal.aborted) return;
     this.busy = false;
     this.options.draw();
-    // A control loses the focus while it is out of use.
+    // A control loses the focus while it is disabled.
     if (document.activeElement === document.body) giveFocusBack(focused);
   }
 

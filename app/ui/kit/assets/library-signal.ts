@@ -1,5 +1,5 @@
-// Tells every page of the origin that the media library has changed. The key-value store carries the news to the
-// other frames and windows; it never tells the document that wrote it, so an event does.
+// Tells every page of the origin that the media library has changed. Other frames and windows notice a change in the browser's
+// key-value store. The document that wrote it isn't told, so it gets an event.
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { stored } from '../stored.ts';
 

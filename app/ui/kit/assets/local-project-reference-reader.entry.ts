@@ -1,7 +1,7 @@
-// What only the pages know of an account's projects: drafts, pending changes, storyboards and video queues in the browser's own
-// stores. The main process loads this module into its window before it lets go of a file, and holds the library's write queue
-// meanwhile: nothing here may send a request. An entry that can't be read fails the whole reading, because an incomplete list
-// would pass for "nobody uses it".
+// Reads what only the browser stores about an account's projects: drafts, pending changes, storyboards and video queues. The main
+// process runs this module in its window before it removes a file, and holds the library's write queue until it has the result.
+// So nothing here may send a request: it could wait for that queue. If one entry can't be read, the whole reading fails: with an
+// incomplete list, a file could look unused.
 import { databases } from '../../../rules/databases.ts';
 import { isObject, objectOf, stringOf } from '../../../rules/records.ts';
 
@@ -41,7 +41,7 @@ function entriesOf(owner: string): Entry[] {
   return found;
 }
 
-/** The video queues. The database belongs to another page: it is neither created nor brought to another version here. */
+/** The video queues. Their database belongs to another page, so this code must neither create nor upgrade it. */
 async function readRuns(): Promise<unknown[]> {
   const { name } = databases.workflowVideo;
   if (!(await indexedDB.databases()).some(found => found.name === name)) return [];

@@ -28,7 +28,7 @@ it('collects the drafts, pending changes and boards of one account, and creates 
   expect(await indexedDB.databases()).toEqual([]);
 });
 
-it('fails rather than leave something out', async () => {
+it('fails if one entry cannot be read', async () => {
   localStorage.setItem('workflow-storyboard-v1:a:p1', '{"shots":');
   await expect(readProjectReferenceDocuments('a')).rejects.toThrow();
   await expect(readProjectReferenceDocuments('')).rejects.toThrow('账号无效');

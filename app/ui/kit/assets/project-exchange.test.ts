@@ -16,7 +16,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.clearAllMocks());
 
-it('gives the same source the same asset, and saves nothing into a project that was opened meanwhile', async () => {
+it('saves the same source as the same asset, and saves nothing once another project is open', async () => {
   const save = () => saveProjectMedia({ ...HOME, blob: picture, name: '灯', id: 'source', kind: 'prop' });
   expect(await save()).toMatchObject({ id: (await save()).id, originalName: '灯.png', kind: 'prop' });
   library.fileData.mockImplementationOnce(async () => {
@@ -46,7 +46,7 @@ it('offers only what can be used', async () => {
   expect(await picked).toMatchObject({ id: 'lamp' });
 });
 
-it('leaves a script for the workbench and goes there', () => {
+it('stores a script for the workbench and opens the workbench', () => {
   sendScript({ ...HOME, text: '夜', sourceId: 'a b' });
   expect(JSON.parse(localStorage.getItem(storedKeys.projectExtract('demo', 'inn', 'a b'))!)).toMatchObject({
     name: '提取的剧本',

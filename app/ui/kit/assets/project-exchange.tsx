@@ -1,6 +1,6 @@
 // Moves content between the pages of one project: a text to the script workbench, a file into the library, an asset out of it.
-// Every operation names the account and project that it began in and checks them after each wait, so that nothing lands in a
-// project that was opened meanwhile.
+// Every operation names the account and project that it began in and checks them after each wait, so that nothing is saved into
+// another project that was opened in between.
 import './project-exchange.css';
 import { isAssetKind } from '../../../rules/asset-kinds.ts';
 import { sha256 } from '../../../rules/bytes.ts';
@@ -72,7 +72,7 @@ interface ProjectMedia {
   projectId: string;
   blob: Blob;
   name: string;
-  /** Names the source: saving the same source again addresses the same asset. */
+  /** The id of the source. Saving the same source again gives the same asset. */
   id?: string;
   prompt?: string;
   kind?: string;

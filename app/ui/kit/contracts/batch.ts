@@ -9,19 +9,19 @@ export interface StudioBatchShot {
   styleRef?: { id: string; version: number };
   /** The library's images and voices that the shot binds, each with the name that it has in the library. */
   selection: { assetId: string; name: string }[];
-  /** Its episode has no assets, and nobody has chosen any: the batch matches the project's library itself. */
+  /** Set if the episode has no assets and the user chose none: the batch then finds matching ones in the project's library. */
   automatic?: true;
 }
 
 export interface StudioBatchPayload {
-  /** Made for this hand-over. A batch that already carries it ignores the payload. */
+  /** New for each hand-over. A batch that was made from this id ignores the payload. */
   id: string;
   owner: string;
   projectId: string;
   name: string;
   /** 1 to 2,000 shots with at most 500,000 characters in all. */
   shots: StudioBatchShot[];
-  /** The script's picture ratio, with which the question for the run's model begins. */
+  /** The script's picture ratio, preselected when the user chooses the model of the run. */
   ratio?: string;
   missingImages?: { episode: string; name: string }[];
   /** The character of each voice, by the voice's asset id. */
@@ -30,19 +30,19 @@ export interface StudioBatchPayload {
 }
 
 export interface DaveduBatchRunner {
-  /** May this queued batch task be sent now? Asking may start showing it in the composer. */
+  /** Whether this queued batch task may be sent now. It must have been shown in the composer first; asking may start that. */
   canSubmit(task: object): boolean;
   /**
-   * Lets one regenerated batch task through, also while its batch is paused. If its shot has no video, it is the shot's task now,
-   * and what the user has edited on the card is what the shot asks for.
+   * Allows one regenerated batch task to be sent, even while its batch is paused. If its shot has no video yet, the shot now
+   * belongs to this task, and with `isEdited` the shot takes over what the user has edited on the card.
    */
   authoriseRetry(task: object, isEdited?: boolean): void;
   waitingStatus(task: object): TaskPresentation;
-  /** The task will never give a video: its shot may have another, after the next start when the user has deleted its card. */
+  /** The task will never give a video. Its shot may get another: now or, if the card was deleted, at the batch's next start. */
   freeShot(task: object, isDeleted?: boolean): void;
   /** Puts the user's own draft back into the composer. */
   releaseComposer(): void;
-  /** The same for the user, who puts something into the draft from elsewhere: no shot comes back while he goes on with it. */
+  /** Like `releaseComposer`, for content that the user puts into the draft. No shot is shown while the user goes on editing. */
   useComposer(): void;
   /** Shows the batch panel of the current project. A failure is shown there, never returned. */
   open(): Promise<void>;
@@ -50,7 +50,7 @@ export interface DaveduBatchRunner {
   importStudio(payload: StudioBatchPayload): Promise<void>;
 }
 
-/** What a page that embeds the video page restyles of the batch panel. */
+/** The parts of the batch panel that a page may restyle when it embeds the video page. */
 export const BATCH_PANEL = {
   /** The panel, a `dialog`. It carries `data-studio-import="true"` while it shows a storyboard from the studio. */
   id: 'batchRunnerDialog',

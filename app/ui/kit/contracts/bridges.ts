@@ -86,8 +86,8 @@ export interface DesktopBridges {
   RozudovuJianyingDesktop: RozudovuJianyingDesktop;
   DaveduSystemSpeech: { voices(): Promise<unknown>; synthesize(data: unknown): Promise<unknown> };
   /**
-   * Texts that only this user of the computer can read again. `read` gives an empty one when nothing is kept, and fails when
-   * what is kept can't be read. `write` gives false when it wasn't kept, as on every computer without a key store.
+   * Encrypted texts that only this user of the computer can read. `read` gives an empty text when nothing is stored, and fails
+   * when the stored text can't be read. `write` gives false when it stored nothing, as on every computer without a key store.
    */
   DaveduProtectedText: { read(name: string): Promise<string>; write(name: string, text: string): Promise<boolean> };
 }

@@ -1,6 +1,6 @@
 // What the page of automatic editing offers a page that embeds it. Its operations fail with a message for the user.
 
-/** The whole state of an edit. Beyond these fields it is the editing page's own, to be stored and handed back as it is. */
+/** The whole state of an edit. All other fields are private to the editing page: store them and hand them back unchanged. */
 export interface EditingSnapshot {
   owner: string;
   projectId: string;

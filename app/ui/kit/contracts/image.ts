@@ -57,7 +57,7 @@ export interface StudioImageResult {
   retryJobId?: string;
   /** Absent once the image is saved locally. */
   expiresAt?: number | string;
-  /** The cloud removed the image before it could be saved: it has to be made anew. */
+  /** The cloud removed the image before it could be saved: it has to be made again. */
   expired?: boolean;
   localPreferred: boolean;
   localSaved: boolean;
@@ -86,7 +86,7 @@ export interface DaveduImageComposer {
   openStudioDocument(scope: StudioImageScope): void;
   retryStudioLocalSave(documentId: string, id: string): void;
   context(): { owner: string; projectId: string; ready: boolean };
-  /** Also fixes the page's ratio to this one. */
+  /** Also locks the page to this ratio. */
   studioOptions(ratio: string): StudioImageOptions;
   /** A retry follows the failed image that it replaces: the last result of a key is the one that counts. */
   studioResults(documentId: string): StudioImageResult[];
@@ -105,7 +105,7 @@ export interface DaveduImageComposer {
   ): Promise<StudioImageResult[]>;
   /** Asks the user first. */
   retryStudioImage(id: string): Promise<void>;
-  /** Asks nobody. `failed` holds one "name：message" for each retry that could not be made. */
+  /** Doesn't ask the user. `failed` holds one "name：message" for each retry that could not be made. */
   retryStudioImages(run: StudioImageScope & { ids: string[] }): Promise<{ retried: number; failed: string[]; cancelled: false }>;
   /** False when the user keeps the batch that is being edited. */
   useAssets(entries: ScriptAssetEntry[]): Promise<boolean>;

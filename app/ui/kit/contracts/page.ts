@@ -31,22 +31,22 @@ export interface RestartOptions {
 }
 export type RestartCheck = (options: RestartOptions) => Promise<boolean> | boolean;
 
-/** The host's half of a restart for an update. The main process calls all but the last. */
+/** The host page's part in a restart for an update. The main process calls everything but `isDiscarding`. */
 export interface UpdateRestartGate {
-  /** Holds the workspace still and has every page save; rejects with what the user must finish first. */
+  /** Blocks the workspace and lets every page save its work. Rejects with what the user must finish first. */
   prepare(options?: Partial<RestartOptions>): Promise<boolean>;
-  /** Whether everything is still as it was. */
+  /** Whether nothing has changed since `prepare`. */
   verify(): Promise<boolean>;
   release(): void;
-  /** For pages that are being left: unsaved work is to go. */
+  /** True if the restart discards unsaved work: pages that are closing then neither save nor ask. */
   isDiscarding(): boolean;
 }
 
-/** The host's half of an update of its pages, called by the main process. */
+/** The host page's part in an update of its pages, called by the main process. */
 export interface UiUpdateGate {
   /** Whether the host and every page in it have started well. */
   healthy(): boolean;
-  /** Holds the workspace still if nobody would miss anything when its pages load anew. */
+  /** Blocks the workspace if its pages can reload without disturbing the user. Otherwise gives false. */
   prepare(): boolean;
   release(): void;
 }
@@ -60,7 +60,7 @@ declare global {
     StudioMotion?: StudioMotion;
     __studioMotionReady?: boolean;
     __studioBackgroundReady?: boolean;
-    /** The daily sign-in and invitation page over the current page; false when the address is another page's. */
+    /** Shows the daily sign-in and invitation page over the current page. `open` gives false for any other address. */
     DaveduRewardsModal?: { open(address: string, opener?: Element | null): boolean; close(): void };
     DaveduProjectAssetRoute?: (address: string) => string | null;
     DaveduDisclaimer?: { open(): void; ensureRegistration(): Promise<boolean>; resetRegistration(): void };

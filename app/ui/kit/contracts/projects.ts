@@ -31,7 +31,7 @@ export interface DaveduProjects {
   create(): void;
 }
 
-/** One entry of the media library. Fields that only one feature reads travel with it unnamed. */
+/** One entry of the media library. Fields that only one feature reads aren't named here. */
 export interface LibraryAsset {
   id: string;
   name: string;
@@ -53,7 +53,7 @@ export interface LibraryListOptions {
   localOnly?: boolean;
   signal?: AbortSignal;
   progressive?: boolean;
-  /** Gets the newest references of the project while a long list is on its way for the first time. */
+  /** Gets the newest assets of the project while a long list is being loaded for the first time. */
   onFirst?: (assets: LibraryAsset[]) => void;
   onUpdate?: (assets: LibraryAsset[]) => void;
 }

@@ -18,7 +18,7 @@ export type {
   VideoVariant,
 } from '../../../rules/workflow/video-run.ts';
 
-/** Whoever asks: the account it works for, and the project that a submission belongs to. */
+/** The account that the caller works for, and the project that its submission belongs to. */
 export interface VideoRun {
   owner: string;
   projectId?: string;
@@ -30,7 +30,7 @@ export interface VideoCatalog {
   billingExempt: boolean;
 }
 
-/** What became of a key. Only after "not_found", and only for a job that was never sent, may the caller submit. */
+/** What became of the request with this key. The caller may submit only after "not_found", and only a job that was never sent. */
 export interface VideoSubmissionLookup {
   state: 'found' | 'not_found' | 'not_submitted' | 'deleted' | 'expired';
   taskId?: string;
@@ -58,9 +58,9 @@ export interface PreparedReferences {
 }
 
 /**
- * What the service rejects with. It comes from another frame, so `instanceof` knows nothing of it: read its fields. Nothing was
- * paid when `videoSubmitted` is false, `preSubmitValidation` or `generationFailed` is true, or the status is 400, 402 or 422
- * without `submissionOutcomeUnknown`. After any other failure of `submit`, 401 included, only a lookup of the key tells.
+ * The service's errors. They come from another frame, where `instanceof` fails: read their fields. Nothing was paid when
+ * `videoSubmitted` is false, `preSubmitValidation` or `generationFailed` is true, or the status is 400, 402 or 422 without
+ * `submissionOutcomeUnknown`. After any other failure of `submit`, even 401, look the key up to learn whether it was paid.
  */
 export interface VideoServiceError {
   message: string;
@@ -75,13 +75,14 @@ export interface VideoServiceError {
 }
 
 /**
- * The video page's way to pay, for other pages. It keeps no record: the caller stores its job with its key before it submits.
- * Every operation fails with status 401 when, at its start or after any wait, the page isn't signed in as the caller's owner.
+ * Lets other pages order videos through the video page. It keeps no record: the caller stores its job with its key before it
+ * submits. Every operation fails with status 401 when, at its start or after any wait, the page isn't signed in as the caller's
+ * owner.
  */
 export interface WorkflowVideoService {
-  /** Reads the catalog anew. Fails with 503 only when no model is ready. */
+  /** Loads the catalog again. Fails with 503 only when no model is ready. */
   catalog(owner: string): Promise<VideoCatalog>;
-  /** Checks every job of the run that is still to be sent against a fresh catalog, and gives that catalog. */
+  /** Checks every job of the run that is still to be sent against a fresh catalog, and returns that catalog. */
   verify(run: WorkflowVideoRun): Promise<VideoCatalog>;
   /** The project's finished videos among the page's own tasks. */
   projectVideos(owner: string, projectId: string): Promise<ProjectVideo[]>;
@@ -92,18 +93,18 @@ export interface WorkflowVideoService {
   ): Promise<PreparedReferences>;
   lookupCanvas(key: string, run: VideoRun): Promise<VideoSubmissionLookup>;
   downloadCanvas(taskId: string, run: VideoRun): Promise<Blob>;
-  /** Refuses a request that has left the run's confirmed route, or whose price has risen. */
+  /** Rejects a request that differs from the run's confirmed route, or whose price has risen. */
   validateRoute(request: VideoSubmitRequest, run: WorkflowVideoRun, job: WorkflowVideoJob): Promise<void>;
   /** Uploads library images in the versions that are named; 409 when one of them has changed. */
   prepare(refs: readonly ShotReference[], run: Required<VideoRun>): Promise<VideoReference[]>;
-  /** Uploads a shot's voices, and the last frame of the shot that it goes on from. */
+  /** Uploads a shot's voices, and the last frame of the shot that it continues. */
   prepareContinuity(
     job: WorkflowVideoJob,
     run: WorkflowVideoRun,
   ): Promise<PreparedReferences & { relay: { shotId: string; assetId: string; version: number; time: number } | null }>;
   /**
-   * Sends one creation request under the request's key. `isActive` is asked right before; without it nothing is ever sent. An
-   * empty id says that the cloud is still settling the outcome: look the key up, never send again.
+   * Sends one creation request under the request's key. `isActive` is called right before: if it is missing or gives false,
+   * nothing is sent. An empty id means that the cloud doesn't know the outcome yet: look the key up, never send again.
    */
   submit(request: VideoSubmitRequest, run: VideoRun, options?: { isActive?: () => boolean }): Promise<{ taskId: string }>;
   poll(taskId: string, run: VideoRun): Promise<VideoPoll>;
@@ -134,7 +135,7 @@ export interface DaveduVideoUpscale<Task = { parentTaskId?: string }> {
   presentation(task: Task): TaskPresentation | null;
   decorate(task: Task, card: HTMLElement): void;
   poll(): Promise<void>;
-  /** Reads at once, unless a read is under way. */
+  /** Reads at once, unless a read is already running. */
   refresh(): Promise<void>;
 }
 

@@ -4,11 +4,11 @@ import { Icon, type IconName } from './icon.tsx';
 type Native = Omit<ComponentProps<'button'>, 'icon' | 'size' | 'class' | 'aria-busy'>;
 
 export interface ButtonProps extends Native {
-  /** "primary": the one action the page or dialog is for. "danger": inside a confirmation only. "quiet": repeats in rows and cards. */
+  /** "primary": the main action of the page or dialog. "danger": only in a confirmation. "quiet": for rows and cards. */
   kind?: 'primary' | 'danger' | 'quiet';
   size?: 's' | 'l';
   icon?: IconName;
-  /** The button keeps its place and its focus, turns, and can't be pressed again, by keyboard either. */
+  /** Shows a spinner. The button keeps its place and its focus, but can't be pressed. */
   busy?: boolean;
   class?: string;
   children?: ComponentChildren;
@@ -31,13 +31,13 @@ export function Button({ kind, size, icon, busy = false, class: more, children, 
   );
 }
 
-/** For work that costs something: neither the second half of a double click nor a key that is held down does it again. */
+/** For buttons that cost something: a double click or a key that is held down runs `work` only once. */
 export const pressedOnce = (work: (event: MouseEvent) => unknown) => ({
   onClick: (event: MouseEvent) => void (event.detail < 2 && work(event)),
   onKeyDown: (event: KeyboardEvent) => event.repeat && event.key === 'Enter' && event.preventDefault(),
 });
 
-/** For what everybody knows by its picture: close, folder, menu, zoom. Its name is read out and shown as a tooltip. */
+/** For actions that everybody knows by their icon, such as close or zoom. `label` is the tooltip and the accessible name. */
 export function IconButton({
   label,
   kind = 'quiet',

@@ -1,9 +1,9 @@
 import type { ComponentChildren, VNode } from 'preact';
 
 interface CheckboxProps {
-  /** "mixed": some of what it stands for is chosen. */
+  /** "mixed": only some of the items that the box stands for are chosen. */
   checked: boolean | 'mixed';
-  /** The name of a box without words beside it. */
+  /** The accessible name of a box without text beside it. */
   label?: string;
   id?: string;
   name?: string;
@@ -11,7 +11,7 @@ interface CheckboxProps {
   class?: string;
   disabled?: boolean;
   onChange(checked: boolean, event: Event): void;
-  /** The words beside the box; a click on them counts too. */
+  /** The text beside the box. A click on it counts too. */
   children?: ComponentChildren;
 }
 

@@ -1,11 +1,11 @@
-// The modal shell under every dialog: it opens over the page, keeps the keyboard inside, refuses to go while work is under
-// way, and gives the focus back to where it was.
+// The base of every dialog: it opens over the page, keeps the keyboard inside, stays open while work is running, and then gives
+// the focus back to where it was.
 import { type ComponentChildren, render, type VNode } from 'preact';
 import { Button } from './button.tsx';
 
 export interface DialogOptions {
   id?: string;
-  /** What a reader announces when the dialog opens. */
+  /** What a screen reader says when the dialog opens. */
   label: string;
   body: ComponentChildren;
   /** Further classes of the dialog element. */
@@ -68,7 +68,7 @@ export function onBackdrop(element: HTMLDialogElement, pressed: () => void): voi
   });
 }
 
-/** Plays the leaving animation and resolves when it has ended, or would have. */
+/** Plays the closing animation. Resolves when it has ended, or after a short time if there is none. */
 export function leave(element: HTMLElement): Promise<void> {
   const still = matchMedia('(prefers-reduced-motion: reduce)').matches;
   element.classList.add('is-closing');
@@ -92,8 +92,8 @@ export function giveFocusBack(element: Element | null): void {
 }
 
 /**
- * A control that goes out of use or away would take the keyboard with it, and Escape would no longer ask the dialog. The dialog holds
- * the focus until the control is back.
+ * If the focused control is disabled or removed, the page loses the focus, and Escape no longer reaches the dialog. So the dialog
+ * itself takes the focus until the control can be used again.
  */
 function holdFocus(element: HTMLElement): MutationObserver {
   let left: Element | null = null;
@@ -115,7 +115,7 @@ const origins = new WeakMap<Element, Element | null>();
 
 export function openDialog(options: DialogOptions): OpenDialog {
   const active = document.activeElement;
-  // Whoever takes the place of a dialog that is closing gives the focus back for it.
+  // A dialog that replaces a closing one gives the focus back to where that one would have.
   const replaced = active?.closest('dialog.is-closing');
   const before = (replaced ? origins.get(replaced) : active) ?? null;
   const element = document.createElement('dialog');
@@ -129,7 +129,7 @@ export function openDialog(options: DialogOptions): OpenDialog {
   const close = () => {
     if (state === 'closed') return;
     state = 'closed';
-    // What is on its way out takes no more presses: a second Enter would act a second time.
+    // While the dialog disappears it takes no more input: a second Enter would act a second time.
     element.inert = true;
     void leave(element).then(() => {
       focus.disconnect();
@@ -156,7 +156,7 @@ export function openDialog(options: DialogOptions): OpenDialog {
     close();
   };
 
-  // Escape is taken as a key: a browser honours the second `cancel` in a row even when it is refused.
+  // Handle Escape as a key: a browser closes the dialog at the second `cancel` in a row, even if both are prevented.
   element.addEventListener('keydown', event => {
     keepTabInside(element, event);
     if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
@@ -169,7 +169,7 @@ export function openDialog(options: DialogOptions): OpenDialog {
     event.preventDefault();
     void dismiss();
   });
-  // However it was closed.
+  // Clean up however the dialog was closed.
   element.addEventListener('close', event => event.target === element && close());
   if (options.dismiss !== 'escape') onBackdrop(element, () => void dismiss());
 
@@ -188,7 +188,6 @@ export function openDialog(options: DialogOptions): OpenDialog {
   };
 }
 
-/** The close button in the dialog's corner. */
 export function DialogClose({
   id,
   label = '关闭',

@@ -4,7 +4,7 @@ import { Icon } from './icon.tsx';
 
 interface FieldProps {
   label: ComponentChildren;
-  /** What is wrong with the entry. What the user typed stays. */
+  /** The error message for the entry. What the user typed stays. */
   wrong?: string;
   /** The control itself, of class `input`. */
   children: VNode<{ id?: string }>;
@@ -30,7 +30,7 @@ export function Field({ label, wrong, children }: FieldProps): VNode {
 interface SearchProps {
   id?: string;
   class?: string;
-  /** What is searched, for a reader. */
+  /** Says what is searched, for screen readers. */
   label: string;
   /** Shown while nothing is typed; the label, unless it says more. */
   placeholder?: string;
@@ -38,7 +38,7 @@ interface SearchProps {
   onChange(text: string): void;
 }
 
-/** For a list that follows what is typed. */
+/** The search field of a list that is filtered while the user types. */
 export const Search = ({ id, class: more = '', label, placeholder = label, value, onChange }: SearchProps): VNode => (
   <label class={`search ${more}`.trim()}>
     <Icon name="search" />

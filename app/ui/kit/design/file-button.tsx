@@ -3,16 +3,16 @@ import { useRef } from 'preact/hooks';
 import { Button, type ButtonProps } from './button.tsx';
 
 interface FileButtonProps extends Omit<ButtonProps, 'onClick'> {
-  /** The id of the file choice itself. */
+  /** The id of the hidden file input. */
   fieldId?: string;
   accept: string;
   multiple?: boolean;
-  /** Called before the choice opens. */
+  /** Called before the file chooser opens. */
   onOpen?(): void;
   onFiles(first: File, all: File[]): void;
 }
 
-/** Opens the choice of files. The same file can be chosen again. */
+/** A button that opens the file chooser. The same file can be chosen twice in a row. */
 export function FileButton({ fieldId, accept, multiple, onOpen, onFiles, ...button }: FileButtonProps): VNode {
   const field = useRef<HTMLInputElement>(null);
   const open = () => {

@@ -11,7 +11,7 @@ const shapes = (name: IconName): Shape[] => {
   return found;
 };
 
-/** A picture beside words, or inside a control that carries the accessible name; by itself it says nothing to a reader. */
+/** Screen readers skip icons: use one beside a text, or in a control that has an accessible name. */
 export function Icon({ name, class: more = '' }: { name: IconName; class?: string }): VNode {
   return (
     <svg class={`icon ${more}`.trim()} viewBox="0 0 24 24" aria-hidden="true">
@@ -20,5 +20,5 @@ export function Icon({ name, class: more = '' }: { name: IconName; class?: strin
   );
 }
 
-/** The same for the few places that build plain elements, such as chips in a prompt. */
+/** The icon as a plain element, for the few places that build such elements, like chips in a prompt. */
 export const iconElement = (name: IconName): SVGSVGElement => svgElement(shapes(name));

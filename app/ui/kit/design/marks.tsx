@@ -12,7 +12,7 @@ export function Badge({
   return <span class={`badge ${kind}`}>{children}</span>;
 }
 
-/** Something that is true for the whole list below it, with its one action. */
+/** A message about the whole list below it, with at most one action. */
 export function Notice({
   kind = 'info',
   icon,
@@ -34,8 +34,8 @@ export function Notice({
 }
 
 /**
- * What stands where nothing is. Empty: a picture, one line of what this place is for, at most one button. Failed: what
- * happened, what became of the user's things, what to do next; the creature never appears in a failure.
+ * Shown in place of missing content. Empty: a picture, one line that says what this place is for, at most one button. Failed:
+ * what happened, what became of the user's data, what to do next, and never the mascot.
  */
 export function Blank({
   kind = 'empty',
@@ -58,7 +58,7 @@ export function Blank({
   );
 }
 
-/** Rows in the shape of what is being read for the first time. A refresh leaves the old rows in place instead. */
+/** Placeholder rows for a list that loads for the first time. A refresh keeps the old rows instead. */
 export function Skeletons({ count, label, children }: { count: number; label: string; children: ComponentChildren }): VNode {
   return (
     <div role="status" aria-label={label}>

@@ -1,5 +1,5 @@
-// A choice from a few actions, at the button that opened it. It lies in the browser's top layer, so that neither a dialog nor
-// a scrolling list can cut it off.
+// A menu of a few actions at the button that opened it. It is in the browser's top layer, so that neither a dialog nor a
+// scrolling list can cut it off.
 import { type ComponentChildren, Fragment, render, type VNode } from 'preact';
 import { Icon, type IconName } from './icon.tsx';
 import { moveFocusAmong, placeAt } from './popover.tsx';
@@ -8,9 +8,9 @@ export interface MenuItem {
   label: ComponentChildren;
   icon?: IconName;
   disabled?: boolean;
-  /** Ends or deletes something. It always asks first. */
+  /** The action ends or deletes something. `choose` has to ask the user first. */
   removes?: boolean;
-  /** The choice that holds now. */
+  /** This is the current choice. */
   current?: boolean;
   /** One line below the item. */
   note?: string;
@@ -48,7 +48,7 @@ function Items({ items, close }: { items: readonly (MenuItem | 'line')[]; close(
   );
 }
 
-/** Opens the menu and puts the focus on its first item; a second call for the same button closes it. */
+/** Opens the menu and puts the focus on its first item. A second click on the same button closes it. */
 export function openMenu(button: HTMLElement, items: readonly (MenuItem | 'line')[]): void {
   if (button.getAttribute('aria-expanded') === 'true') return;
   const menu = document.createElement('div');
@@ -66,7 +66,7 @@ export function openMenu(button: HTMLElement, items: readonly (MenuItem | 'line'
   });
   menu.addEventListener('toggle', event => {
     if (event.newState === 'open') return;
-    // Only take the focus along when nobody else has asked for it.
+    // Give the focus back to the button only if nothing else has taken it.
     const inside = menu.contains(document.activeElement) || document.activeElement === document.body;
     button.setAttribute('aria-expanded', 'false');
     if (inside && button.isConnected) button.focus({ preventScroll: true });
@@ -75,7 +75,7 @@ export function openMenu(button: HTMLElement, items: readonly (MenuItem | 'line'
   });
 
   render(<Items items={items} close={close} />, menu);
-  // Inside a dialog everything outside it is out of reach.
+  // Inside a modal dialog, the menu must be part of it: the user can't click anything outside.
   (button.closest('dialog') ?? document.body).append(menu);
   menu.showPopover({ source: button });
   placeAt(menu, button);

@@ -1,5 +1,5 @@
-// A searchable menu that stands in for a select of text models. The select stays the only state: the menu reads its options and
-// raises its ordinary change event.
+// A searchable menu in place of a select of text models. The select still holds the state: the menu reads its options and
+// dispatches its ordinary change event.
 import './model-select.css';
 import { render, type VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
@@ -8,7 +8,7 @@ import { Icon } from './icon.tsx';
 import { moveFocusAmong } from './popover.tsx';
 
 interface EnhancedSelect {
-  /** For a value that was set in code. */
+  /** Call this after the value was set in code. */
   refresh(): void;
   destroy(): void;
 }
@@ -101,12 +101,12 @@ export function enhanceInferenceSelect(select: HTMLSelectElement | null): Enhanc
   };
 
   trigger.addEventListener('click', event => {
-    // Inside a label the click would otherwise go on to the hidden select.
+    // Otherwise a click inside a label would also click the hidden select.
     event.preventDefault();
     if (select.disabled) return;
     search = '';
     draw();
-    // Inside a modal dialog everything outside it is out of reach.
+    // Inside a modal dialog, the menu must be part of it: the user can't click anything outside.
     (trigger.closest('dialog') ?? document.body).append(menu);
     menu.showPopover();
     place(menu, trigger);
@@ -151,7 +151,7 @@ export function enhanceInferenceSelect(select: HTMLSelectElement | null): Enhanc
 
 interface ModelSelectProps {
   id?: string;
-  /** What is chosen here, for a reader. */
+  /** Says what is chosen here, for screen readers. */
   label: string;
   value: string;
   /** An entry with an empty value shows on the button while it is chosen, but never in the menu. */

@@ -13,14 +13,14 @@ export function Viewfinder({ ratio = '16:9', children }: { ratio?: string; child
 
 const CLOTHS = 6;
 
-/** A project keeps the colour that its id gives it, in every list and on every start. */
+/** The colour of a project's book. It comes from the project's id, so it is the same in every list and after every start. */
 export function clothOf(id: string): number {
   let sum = 0;
   for (const character of id) sum = (sum * 31 + (character.codePointAt(0) ?? 0)) >>> 0;
   return (sum % CLOTHS) + 1;
 }
 
-/** The few characters that fit on the cover: the title in its marks if there is one, else what stands before the first break. */
+/** A short title for the cover: the part between 《 and 》 if there is one, else the text before the first separator. */
 function coverTitle(name: string): string {
   const marked = /《([^》]+)》/.exec(name)?.[1];
   return (marked ?? name.split(/\s*[·（(:：|]\s*/).find(Boolean) ?? name).trim();

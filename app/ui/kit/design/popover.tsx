@@ -1,16 +1,16 @@
-// Something that floats at the button which opened it. It lies in the browser's top layer, so that neither a dialog nor a
-// scrolling list can cut it off, and closes on Escape or a press elsewhere.
+// A panel that floats at the button that opened it. It is in the browser's top layer, so that neither a dialog nor a scrolling
+// list can cut it off, and closes on Escape or a press elsewhere.
 import type { ComponentChildren, RefObject, VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 
 const GAP = 6;
 const EDGE = 8;
-/** With this much room below the button, a longer list scrolls there rather than jumping above. */
+/** With this much room below the button, the popover opens there, even if its list then has to scroll. */
 const ENOUGH_ROOM = 280;
 const LEAST_HEIGHT = 80;
 
 export interface Placement {
-  /** Without it the content decides. Never wider than the window. */
+  /** By default the popover is as wide as its content. It is never wider than the window. */
   width?: number;
   maxHeight?: number;
 }
@@ -45,13 +45,13 @@ export function moveFocusAmong(stops: readonly HTMLElement[], key: string): bool
 }
 
 interface PopoverProps extends Placement {
-  /** The button that opens it. A press on it is left to its own handler, which toggles. */
+  /** The button that opens the popover. A press on it doesn't close the popover here: the button's own handler does that. */
   anchor: RefObject<HTMLElement | null>;
   label: string;
   id?: string;
   class?: string;
   role?: 'dialog' | 'listbox' | 'menu' | 'group';
-  /** In place of `placeAt`. Such a popover follows a change of the window's size instead of closing. */
+  /** Replaces `placeAt`. When the window's size changes, such a popover is placed again instead of closed. */
   place?(popover: HTMLElement, button: HTMLElement): void;
   onClose(): void;
   children: ComponentChildren;
@@ -108,7 +108,7 @@ export function Popover({
   });
 
   const onKeyDown = (event: KeyboardEvent) => {
-    // Fields keep the keys that move their caret or value; down leads from a search field into the list.
+    // In a field the keys belong to the field. Only the down arrow leads from a text field into the list.
     const field = (event.target as Element).closest('input, textarea, select');
     if (field && !(event.key === 'ArrowDown' && field.matches('[type="search"], [type="text"]'))) return;
     if (moveFocusAmong([...element.current!.querySelectorAll<HTMLElement>('button:enabled')], event.key)) event.preventDefault();

@@ -18,7 +18,7 @@ interface SecretFieldProps {
   onInput(value: string): void;
 }
 
-/** A key that is only ever written: masked, and kept from the browser's memory of forms and from its spelling check. */
+/** A field for a key that is never shown again: masked, and excluded from the browser's form history and spelling check. */
 export function SecretField({ label, wrong, onInput, ...native }: SecretFieldProps): VNode {
   return (
     <Field label={label} wrong={wrong}>

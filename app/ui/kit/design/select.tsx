@@ -11,7 +11,7 @@ type Native = Omit<ComponentProps<'select'>, 'value' | 'onChange' | 'class' | 'c
 interface SelectProps<Value extends string> extends Native {
   value: Value;
   options: readonly SelectOption<Value>[];
-  /** What is chosen here, for a reader. Not needed inside a `Field`. */
+  /** Says what is chosen here, for screen readers. Not needed inside a `Field`. */
   label?: string;
   class?: string;
   onChange(value: Value): void;

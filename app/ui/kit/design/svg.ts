@@ -1,4 +1,4 @@
-/** An icon's file as elements, so that no markup ever enters the page as text. */
+/** One element of an icon. Icons are built from these, so that no markup is inserted into the page as text. */
 export type Shape = [tag: string, attributes: Record<string, string>];
 
 export const shapesOf = (file: string): Shape[] =>

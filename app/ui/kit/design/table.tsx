@@ -1,30 +1,30 @@
-// Many records to compare, and the pager below them. Rows are keyed, so a refresh leaves focus and scroll position alone.
+// A table for many records, and the pager below it. Rows are keyed, so a refresh keeps the focus and the scroll position.
 import type { ComponentChildren, VNode } from 'preact';
 import { Button } from './button.tsx';
 
 export interface Column<Row> {
   head: ComponentChildren;
-  /** The column's name, where its head is no text. */
+  /** The column's name, if `head` isn't text. */
   label?: string;
   cell(row: Row, index: number): ComponentChildren;
-  /** Numbers and actions stand at the right. */
+  /** Aligns the column to the right, for numbers and actions. */
   right?: boolean;
   /** In pixels; columns without one share the rest. */
   width?: number;
-  /** Its part of what the first line has left, in a table of two lines. */
+  /** In a table with two lines per row: the column's share of the free space in the first line. */
   share?: number;
-  /** It stands below the others where a row has no room for all. */
+  /** Moves below the other columns when a row is too narrow for all. */
   secondLine?: boolean;
   class?: string;
 }
 
 interface TableProps<Row> {
-  /** What the table lists, for a reader. */
+  /** Says what the table lists, for screen readers. */
   label: string;
   columns: readonly Column<Row>[];
   rows: readonly Row[];
   keyOf(row: Row, index: number): string | number;
-  /** Stands in place of the rows while there are none: that they are being read, why they couldn't be, or that none exist. */
+  /** Shown while there are no rows: that they are being loaded, why that failed, or that none exist. */
   empty: ComponentChildren;
   busy?: boolean;
   selected?(row: Row): boolean;
@@ -90,7 +90,7 @@ export function Table<Row>(props: TableProps<Row>): VNode {
 }
 
 interface PagerProps {
-  /** What is paged, for a reader. */
+  /** Says what is paged, for screen readers. */
   label?: string;
   /** Counted from 1. */
   page: number;
@@ -99,7 +99,7 @@ interface PagerProps {
   disabled?: boolean;
   ids?: { previous?: string; text?: string; next?: string };
   onChange(page: number): void;
-  /** The words between the buttons, where they are other than "第 1 / 12 页". */
+  /** Replaces the text between the buttons, "第 1 / 12 页". */
   children?: ComponentChildren;
 }
 

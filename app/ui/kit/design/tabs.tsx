@@ -8,7 +8,7 @@ export interface Choice<Value extends string> {
 }
 
 interface ChoicesProps<Value extends string> {
-  /** What is chosen here, for a reader. */
+  /** Says what is chosen here, for screen readers. */
   label: string;
   value: Value;
   choices: readonly Choice<Value>[];
@@ -17,7 +17,7 @@ interface ChoicesProps<Value extends string> {
 
 const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
 
-/** Other content in the same place. One stop for Tab; the arrow keys change the tab. */
+/** Switches between contents in the same place. The Tab key stops here once; the arrow keys change the tab. */
 export function Tabs<Value extends string>({ label, value, choices, onChange }: ChoicesProps<Value>): VNode {
   const move = (event: KeyboardEvent) => {
     const usable = choices.filter(choice => !choice.disabled);
@@ -58,7 +58,7 @@ export function Tabs<Value extends string>({ label, value, choices, onChange }: 
   );
 }
 
-/** Fewer of the same things. From six choices on take a select. */
+/** Limits a list to some of its items. With six choices or more, use a select instead. */
 export function Filter<Value extends string>({ label, value, choices, onChange }: ChoicesProps<Value>): VNode {
   return (
     <div class="filter" role="group" aria-label={label}>

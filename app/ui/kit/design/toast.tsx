@@ -1,4 +1,4 @@
-// A short answer to a click. It goes by itself; whatever must not be missed belongs next to the thing it is about.
+// A short answer to a click. It disappears by itself, so anything that must not be missed belongs next to what it is about.
 import { render } from 'preact';
 import { Icon, type IconName } from './icon.tsx';
 

@@ -2,7 +2,7 @@ import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { Icon } from './icon.tsx';
 
-/** A text of any length, folded away. It enters the page only when it is opened. */
+/** A collapsed text of any length. The text is in the page only while it is open. */
 export function WholeText({ label, text }: { label: string; text: string }): VNode {
   const [open, setOpen] = useState(false);
   return (

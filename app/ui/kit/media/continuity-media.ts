@@ -1,4 +1,4 @@
-// What carries over from shot to shot beside the library's pictures: a character's voice, and the last frame of the shot before.
+// Media that one shot takes over from another, besides the library's pictures: a character's voice, and the last frame.
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
@@ -27,7 +27,7 @@ const store = database<{ audio: CharacterAudio & { key: string } }>(databases.wo
 export const isVersionedContent = (address: unknown): address is string =>
   typeof address === 'string' && /^\/api\/library\/assets\/[\w-]+\/content\?version=\d+$/.test(address);
 
-/** By the first bytes, whatever the file is called. */
+/** Recognises the type by the first bytes, not by the file's name. */
 async function audioTypeOf(file: Blob): Promise<string> {
   const head = new Uint8Array(await file.slice(0, 16).arrayBuffer());
   const text = String.fromCharCode(...head);

@@ -1,5 +1,5 @@
-// Client of the conversion worker. The worker holds its thread while it converts, so the only way to end a job is to end
-// the worker; that is why a worker serves one job at a time.
+// Client of the conversion worker. The worker's thread is blocked while it converts, so a job can be stopped only by ending its
+// worker. That is why a worker has one job at a time.
 
 /** What a caller sends to the worker, and what comes back: status lines, then exactly one result or error. */
 export type MediaCompatKind = 'video' | 'poster' | 'audio' | 'reference-audio';
@@ -14,7 +14,7 @@ export interface MediaCompatJob {
   /** "editing-original": no visible loss, in the colours that every player shows alike, and at a constant frame rate if one is given. */
   quality?: 'editing-original';
   frameRate?: number;
-  /** The length of a video whose file doesn't tell it, as a recording's: its progress is measured by that. */
+  /** The length of a video whose file doesn't tell it, such as a recording. The progress is computed from it. */
   seconds?: number;
 }
 
@@ -23,7 +23,7 @@ export type MediaCompatReply =
   | { id: MediaCompatJob['id']; bytes: ArrayBuffer; type: string; error?: undefined; status?: undefined }
   | { id: MediaCompatJob['id']; error: string; bytes?: undefined; status?: undefined };
 
-/** Said by whoever notices first that an episode takes too long: the worker, or the page that waits for it. */
+/** Used by the worker and by the page that waits for it: either may be the first to notice that an episode takes too long. */
 export const MP4_TOO_LONG = 'MP4 转换超过 11 分钟，请缩短每集时长或改用 WebM。';
 
 const WORKER_ADDRESS = '/media-compat-worker.js';
@@ -51,7 +51,7 @@ interface ConvertOptions {
 
 const USUAL_TEXTS: ConvertTexts = { broken: '视频兼容组件运行失败，请重试', timeout: '视频兼容处理超时，请使用原文件下载' };
 
-/** The worker that waits for the next job of a caller that keeps it. Never one that is at work. */
+/** An idle worker that is kept for the next job with `keep`. */
 let spare: { worker: Worker; timer: ReturnType<typeof setTimeout> } | null = null;
 
 export function endSpareWorker(): void {

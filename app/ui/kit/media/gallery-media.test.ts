@@ -12,7 +12,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-test('three are read at a time, the one that the user waits for next, and a reset ends them all', async () => {
+test('three images are read at a time, urgent ones come next, and a reset cancels them all', async () => {
   const media = createImageGalleryMedia(null);
   const reads = ['a', 'b', 'c', 'd', 'e'].map(dataUrl =>
     media.original({ dataUrl }, { priority: dataUrl === 'e' }).catch(String),

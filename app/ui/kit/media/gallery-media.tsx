@@ -1,5 +1,5 @@
 // Shows many generated images without reading every one in full: small previews for what comes near the view, kept for a day, and
-// the last few full images in memory. Nothing that was asked for one owner is shown or kept after a reset to another.
+// the last few full images in memory. After a reset to another owner, nothing of the old owner's is shown or kept.
 import { render } from 'preact';
 import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { databases, recordKeys } from '../../../rules/databases.ts';
@@ -19,7 +19,7 @@ const PREVIEW = { maxSide: 420, type: 'image/webp', quality: 0.8 } as const;
 const PREVIEW_ANSWER_BYTES = 2 * MIB;
 const KEPT_MS = 24 * 3_600_000;
 const MARGIN = '120px';
-/** Cards that are merely scrolled past leave the view before their turn, and nothing is read for them. */
+/** With this limit most cards wait. Those that the user only scrolls past leave the view again, and nothing is read for them. */
 const CARDS_AT_ONCE = 12;
 
 export interface GalleryImage {
@@ -73,7 +73,7 @@ interface GalleryPreviewRecord {
 }
 
 const store = database<{ previews: GalleryPreviewRecord }>(databases.imagePreviews, { keepOpen: true });
-/** When the first of the stored previews runs out. Until then a write has nothing to remove and needn't look at them all. */
+/** When the next stored preview expires. Before that, a write needn't look for expired ones. */
 let firstEnd = 0;
 
 async function storedPreview(key: string): Promise<Blob | undefined> {
@@ -135,7 +135,7 @@ export function createImageGalleryMedia<Image extends GalleryImage>(
       const leave = await reads.enter(signal, { first: priority });
       try {
         const source = prepareOriginal && !previewOnly ? await prepareOriginal(image) : image;
-        // A server that ignores the wish for a preview must not cause a second full download beside the local save.
+        // If the server ignores the request for a preview, don't download the full image a second time beside the local save.
         const maxBytes = previewOnly && prepareOriginal ? PREVIEW_ANSWER_BYTES : Infinity;
         return await readImage(source.dataUrl ?? '', maxBytes, signal);
       } finally {

@@ -16,9 +16,9 @@ interface Picture {
 type State = 'loading' | 'shown' | 'failed';
 
 let shown: OpenDialog | null = null;
-/** The picture asked for last. One asked for earlier may still arrive, and then changes nothing. */
+/** The picture that was opened last. An earlier one may still finish loading, which is ignored. */
 let latest: Picture = { id: 0, source: '' };
-/** The address of the blob on show, while there is one. It keeps the whole picture in memory. */
+/** The address of the shown blob, if there is one. Until it is revoked, the whole picture stays in memory. */
 let blobAddress = '';
 
 function releaseBlob(): void {
@@ -26,7 +26,7 @@ function releaseBlob(): void {
   blobAddress = '';
 }
 
-/** The address to show, or none for what is no picture of this origin. */
+/** The address to show, or null if it isn't a picture of this origin. */
 function sourceOf(picture: string | Blob): string | null {
   if (picture instanceof Blob) {
     if (!PICTURE_TYPES.includes(picture.type.split(';', 1)[0]?.trim() ?? '')) return null;
@@ -73,7 +73,7 @@ function draw(picture: Picture, state: State): void {
   if (picture === latest) shown?.update(<Preview picture={picture} state={state} />);
 }
 
-/** Shows a picture; a second call switches it. What can't be shown is ignored. */
+/** Shows a picture, in place of one that is already open. Does nothing if it can't be shown. */
 export function openWorkspaceImagePreview(picture: string | Blob): void {
   const source = sourceOf(picture);
   if (!source) return;

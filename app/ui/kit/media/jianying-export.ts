@@ -5,7 +5,7 @@ import { happens, withMedia } from './media.ts';
 
 const CHUNK = 4 * 1024 * 1024;
 
-/** The desktop's own words, without the name of its channel. */
+/** Fails with the desktop's own message, without the name of its channel. */
 const answerOf = (call: Promise<unknown>): Promise<unknown> =>
   call.catch(cause => {
     throw new Failure(bridgeMessage(messageOf(cause)), { cause });
@@ -75,7 +75,7 @@ export async function exportJianying<Item>({
   }
   const { token } = begun;
   const abort = () => bridge.abort(token).catch(() => {});
-  // A frame that is taken away never gets to its `catch`, and its open transfer would refuse every later one.
+  // If the frame is removed, its `catch` never runs. The transfer would stay open, and every later one would be refused.
   window.addEventListener('pagehide', abort);
   try {
     for (const [index, { file }] of videos.entries()) {
@@ -106,7 +106,7 @@ function report({ demo, count, folder, opened, launchError }: JianyingResult): s
 
 const isKnown = (seconds: number) => Number.isFinite(seconds) && seconds > 0;
 
-/** Length and size of a video in memory. A recording may say its length only when its end is looked for. */
+/** Length and size of a video in memory. For some recordings the browser finds the length only by seeking to the end. */
 export async function videoInfo(blob: Blob, signal: AbortSignal): Promise<{ duration: number; width: number; height: number }> {
   try {
     return await withMedia(

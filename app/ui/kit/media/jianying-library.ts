@@ -1,5 +1,5 @@
-// Videos of the media library on their way to Jianying. The account and each file are checked again on the way; the saved
-// files are only read.
+// Sends videos of the media library to Jianying. The account and each file are checked again during the transfer. The saved files
+// are only read.
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { fileName } from '../../../rules/file-names.ts';
@@ -45,7 +45,7 @@ const assetPath = (id: string) => `/api/library/assets/${encodeURIComponent(id)}
 const isVideo = ({ size, type }: Blob) => size > 0 && size <= MOST_BYTES && type.startsWith('video/');
 const labelOf = ({ workNo, taskNo, name }: SavedVideo) => String(workNo || taskNo || name || '视频');
 
-/** Reads for one account. `refused` words a reply that is not OK. */
+/** Reads for one account. `refused` gives the message for a reply that isn't OK. */
 function readerFor(owner: string, signal: AbortSignal, refused: (status: number) => string) {
   async function blob(address: string): Promise<Blob> {
     const limit = deadline(signal, { totalMs: READ_MS });
@@ -64,7 +64,7 @@ function readerFor(owner: string, signal: AbortSignal, refused: (status: number)
   return { blob, field };
 }
 
-/** For use inside a caller's `load`. */
+/** For the `load` function of a `JianyingExport`. */
 export async function loadWorkflowVideo(
   item: ArchivedShot,
   { owner, projectId }: { owner: string; projectId: string },

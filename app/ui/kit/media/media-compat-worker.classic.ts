@@ -15,7 +15,7 @@ interface Core {
   setProgress(listener: (state: { progress: number; time: number }) => void): void;
   setTimeout(ms: number): void;
   reset(): void;
-  /** Holds the thread until it ends; 0 is success. */
+  /** Blocks the thread until the conversion ends. 0 means success. */
   exec(...args: string[]): number;
 }
 
@@ -69,8 +69,9 @@ const audioExtension = ({ inputName = '', inputType = '' }: MediaCompatJob): str
   /\.([a-z0-9]{1,8})$/.exec(inputName.toLowerCase())?.[1] ?? EXTENSIONS[inputType.toLowerCase()] ?? 'bin';
 
 /**
- * A browser records in the full range of brightness. Players that overlook its mark crush shadows and highlights, so the range
- * is narrowed. VP8 can't carry the mark, and its decoder assumes other colours than the browser's.
+ * Browsers record with the full range of brightness, and mark the video so. Players that ignore the mark lose detail in shadows
+ * and highlights, so the range is narrowed. VP8 can't hold the mark, and its decoder assumes other colours than the browser's, so
+ * both are set for it.
  */
 function narrowedRange(recording: ArrayBuffer): string {
   const header = new TextDecoder('latin1').decode(recording.slice(0, 1000));
@@ -82,7 +83,8 @@ function videoArguments({ quality, frameRate, bytes }: MediaCompatJob): string[]
   const steady = original && typeof frameRate === 'number' && frameRate > 0 && frameRate <= 120;
   return [
     ...['-map', '0:v:0', '-map', '0:a?', '-c:v', 'libx264', '-preset', 'ultrafast'],
-    // 12 loses nothing that can be seen, also in the dark. Less takes three times the room, and 0 a profile that phones refuse.
+    // With 12 no loss is visible, even in dark scenes. Lower values need three times the space, and 0 a profile that phones
+    // can't play.
     ...['-crf', original ? '12' : '20', '-pix_fmt', 'yuv420p', '-c:a', 'aac', '-b:a', '192k'],
     ...(original ? ['-vf', narrowedRange(bytes)] : []),
     ...(steady ? ['-r', String(frameRate), '-vsync', 'cfr'] : []),
@@ -99,7 +101,7 @@ interface Recipe {
   progress: string;
   failed: string;
   empty: string;
-  /** Said when a failure has no words for the customer. */
+  /** Shown when a failure has no message for the user. */
   broken: string;
 }
 

@@ -6,7 +6,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** The worker with a conversion library that gives up after so many seconds. Gives its last words. */
+/** Runs the worker with a conversion library that fails after so many seconds. Gives the worker's error message. */
 async function convertInVain(job: Partial<MediaCompatJob>, seconds: number): Promise<string | undefined> {
   vi.useFakeTimers({ toFake: ['performance'] });
   vi.resetModules();

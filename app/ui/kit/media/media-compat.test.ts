@@ -50,14 +50,14 @@ describe('reading a video', () => {
     ['says so when the second attempt breaks too', [new TypeError('x')], { message: '视频连接中断，请重试预览' }, 2],
     ['gives up on a missing video', [json(404, { error: '任务不存在' })], { message: '任务不存在', status: 404 }, 1],
     [
-      'refuses a page',
+      'refuses an HTML page',
       [new Response('<p>', { headers: { 'Content-Type': 'text/html' } })],
       { message: '服务器没有返回视频文件' },
       1,
     ],
     ['asks to sign in again', [new Response('', { status: 401 })], { message: '登录已过期，请重新登录', retryAfter: 2 }, 1],
     [
-      'bounds the wait it is told',
+      'limits the wait that the server asks for',
       [json(429, { error: { message: '忙' } }, { 'Retry-After': '30' })],
       { message: '忙', retryAfter: 5 },
       1,
@@ -96,7 +96,7 @@ it('shares one read among callers without a signal, and keeps the video', async 
   expect(sent).toHaveLength(3);
 });
 
-it('waits for the smooth rendition and then takes the video itself', async () => {
+it('waits for the smooth rendition, and after a while reads the original video', async () => {
   vi.useFakeTimers();
   replies = [json(409, { code: 'video_result_pending' }, { 'Retry-After': '5' })];
   const status: string[] = [];
@@ -110,7 +110,7 @@ it('waits for the smooth rendition and then takes the video itself', async () =>
   expect(status).toContain('流畅预览暂未就绪，正在读取原视频…');
 });
 
-it('lets nothing of one account reach the next', async () => {
+it('cancels a running read when the session is cleared', async () => {
   let answer = (_: Response) => {};
   vi.stubGlobal('fetch', () => new Promise<Response>(resolve => (answer = resolve)));
   const result = RozudovuMedia.prepare(TASK);
@@ -174,7 +174,7 @@ describe('conversion', () => {
     expect(workers[0]?.jobs.map(job => job.kind)).toEqual(['video', 'video', 'poster']);
   });
 
-  it('keeps the original when a conversion fails, and starts anew after a crash', async () => {
+  it('gives the original video when a conversion fails, and uses a new worker after a crash', async () => {
     const failed = RozudovuMedia.prepare(TASK).catch(error => error);
     await started(1);
     workers[0]?.onerror();

@@ -1,5 +1,5 @@
-// Makes videos playable that the page's own player can't use: HEVC becomes H.264, inside the page. Also makes their posters.
-// Everything belongs to the signed-in session: `clear` ends all work, and nothing begun before it reaches a later caller.
+// Converts HEVC videos, which the page's own player can't play, to H.264 inside the page. Also makes posters of videos. All work
+// belongs to the signed-in session: `clear` ends it, and no result of it reaches a later caller.
 import { pause } from '../../../rules/waits.ts';
 import { convert, endSpareWorker, type MediaCompatKind } from './convert.ts';
 import { draw, seek, withMedia } from './media.ts';
@@ -54,7 +54,7 @@ let lastJob = 0;
 
 const either = (a: AbortSignal, b?: AbortSignal) => (b ? AbortSignal.any([a, b]) : a);
 
-/** What a video is cached under: its address without what only concerns a download. */
+/** The cache key of a video: its address without the parameters of a download. */
 function keyFor(address: string): string {
   const url = URL.canParse(address, location.href) ? new URL(address, location.href) : null;
   if (url?.origin !== location.origin || !/^(?:https?|blob):$/.test(url.protocol)) throw new MediaFailure('视频地址无效');
@@ -118,7 +118,7 @@ function convertIn(of: Session, job: Pick<Job, 'kind' | 'bytes' | 'onStatus'>, s
 
 /* ---------- Videos ---------- */
 
-/** The smoother rendition may still be in the making; after a while the video itself serves. */
+/** Waits while the smoother rendition is being made. If that takes too long, reads the original video. */
 async function readPreview(address: string, options: ReadOptions): Promise<Blob> {
   const until = performance.now() + PREVIEW_WAIT_MS;
   for (;;) {
@@ -179,7 +179,7 @@ async function prepareIn(of: Session, address: URL, key: string, options: Prepar
   }
 }
 
-/** Calls without a signal share their work: cancelling one of them could otherwise end another caller's preview. */
+/** Only calls without a signal share their work. With a signal, cancelling one call would also end another caller's preview. */
 function joined(of: Session, name: string, signal: AbortSignal | undefined, work: () => Promise<Blob>): Promise<Blob> {
   if (signal) return work();
   const run = work().finally(() => of.running.get(name) === run && of.running.delete(name));
@@ -251,7 +251,7 @@ async function posterIn(of: Session, url: string, key: string, options: PosterOp
   return poster;
 }
 
-/** An early frame as a small JPEG. Posters are made one after the other: they must never crowd out what the user is watching. */
+/** An early frame as a small JPEG. Posters are made one by one, so that they don't slow down the video that the user watches. */
 export async function poster(url: string, options: PosterOptions = {}): Promise<Blob> {
   const { signal } = options;
   if (signal?.aborted || options.isCurrent?.() === false) throw closed();

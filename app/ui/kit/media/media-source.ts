@@ -1,5 +1,5 @@
-// Reads a whole video into memory within fixed limits. The first attempt reads as usual; a task's video may be read once more
-// through the cloud's own proxy, because a direct source that fails often fails for good.
+// Reads a whole video into memory within fixed limits. If the first attempt fails, a task's video may be read once more through
+// the cloud's own proxy, because a direct source that has failed often keeps failing.
 import { HEADER_NAMES, resourceOf } from '../../../rules/cloud-paths.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure, type FailureFields } from '../../../rules/failure.ts';
@@ -49,7 +49,7 @@ interface ReplyBody {
   code?: string;
 }
 
-/** Why a reply is no video, in the server's own words when it has any. */
+/** The error for a reply that isn't a video, with the server's own message if there is one. */
 async function refusal(reply: Response, type: string): Promise<MediaFailure> {
   const { status } = reply;
   const body: ReplyBody | null = type === 'application/json' ? await reply.json().catch(() => null) : null;

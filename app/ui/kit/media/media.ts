@@ -3,7 +3,7 @@
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
 
-/** Lets go of the element's source: pause, no source, load the nothing. Others may still use its address. */
+/** Makes the element release its source. The address stays valid, because others may still use it. */
 export function unload(element: HTMLMediaElement): void {
   element.pause();
   element.removeAttribute('src');
@@ -11,14 +11,14 @@ export function unload(element: HTMLMediaElement): void {
   element.load();
 }
 
-/** The same for the only user of an address that the page made in memory: the bytes behind it go too. */
+/** Like `unload`, but also frees the bytes behind a `blob:` address. Only for an address that nothing else uses. */
 export function release(element: HTMLMediaElement): void {
   const address = element.currentSrc || element.src;
   unload(element);
   if (address.startsWith('blob:')) URL.revokeObjectURL(address);
 }
 
-/** The code of a failure that no second attempt can change: this browser doesn't know the form of the video or sound. */
+/** The code of a failure where retrying can't help: this browser can't decode the video or sound. */
 export const UNDECODABLE = 'media_undecodable';
 const DECODE_ERROR = 3;
 

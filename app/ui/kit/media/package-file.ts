@@ -15,7 +15,7 @@ export interface PackageEntry {
 export interface PackageFile {
   /** Waits for the entry before, so that no more than two are in memory. */
   add(name: string, entry: PackageEntry): Promise<void>;
-  /** Tells from now on how much has left the page. */
+  /** Finishes the package. From now on, `progress` is told how much has left the page. */
   close(progress?: (sent: ZipProgress) => void): Promise<DownloadEnd>;
 }
 

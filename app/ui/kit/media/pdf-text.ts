@@ -6,7 +6,7 @@ const FOLDER = `/${pageFiles.pdfReaderFolder}`;
 
 export const isPdfPasswordFailure = (error: unknown): boolean => error instanceof Error && error.name === 'PasswordException';
 
-/** Opens the PDF for the time of `use`. The signal ends the reader, and whatever waits for it fails with the signal's reason. */
+/** Opens the PDF while `use` runs. When the signal is aborted, the reader ends and the call fails with the signal's reason. */
 export async function withPdf<T>(file: Blob, signal: AbortSignal, use: (pdf: PDFDocumentProxy) => Promise<T>): Promise<T> {
   const address = `${FOLDER}pdf.js`;
   const reader: typeof import('pdfjs-dist') = await import(address);

@@ -6,7 +6,7 @@ export type Picture = Blob | { source: CanvasImageSource; width: number; height:
 
 interface Encoding {
   type: 'image/webp' | 'image/jpeg' | 'image/png';
-  /** JPEG knows no transparency: without a white ground, what is transparent turns black. */
+  /** JPEG has no transparency: without a white background, transparent parts turn black. */
   whiteGround?: boolean;
 }
 

@@ -22,15 +22,15 @@ export function offerDownload(data: Blob, name: string, keepMs = 60_000): void {
   setTimeout(() => URL.revokeObjectURL(address), keepMs);
 }
 
-/** A file that goes to the disk while the page still makes it. */
+/** A file that is written to the disk while the page is still producing it. */
 export interface GrowingFile {
-  /** How it ended; this may be long before the page has made all of it. */
+  /** How the file ended, or null before that. It may end long before the page has produced all of it. */
   readonly end: DownloadEnd | null;
-  /** Resolves when more can be taken. After an end the bytes go nowhere. */
+  /** Resolves when more can be written. After the file has ended, further bytes are dropped. */
   write(bytes: Uint8Array<ArrayBuffer>): Promise<unknown>;
   /** Resolves when the file is on the disk, or when it is certain that it won't be. */
   close(): Promise<DownloadEnd>;
-  /** Nothing of it stays. */
+  /** Cancels the file. Nothing of it stays on the disk. */
   giveUp(): void;
 }
 
@@ -45,8 +45,8 @@ async function sendToDesktop(name: string, mark: string, body: ReadableStream): 
 }
 
 /**
- * For whatever may be large: the browser takes only some hundred MiB of a page's bytes and loses the rest without a word. A browser
- * without the desktop gets the file as a whole.
+ * Use this for every file that may be large: of a file that the page holds itself, the browser saves only some hundred MiB and
+ * drops the rest without an error. A browser without the desktop gets the file as a whole.
  */
 export function saveWhileMade(name: string, toDesktop = desktop.downloads() !== null): GrowingFile {
   const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
@@ -63,7 +63,7 @@ export function saveWhileMade(name: string, toDesktop = desktop.downloads() !== 
     end = how;
     return how;
   });
-  // Whoever ended the file takes nothing more, and would let a write wait for ever.
+  // Once the file has ended, nobody reads the stream any more, and a write would never resolve.
   const unlessEnded = (work: Promise<void>) => Promise.race([work.catch(() => ended), ended]);
   return {
     get end() {

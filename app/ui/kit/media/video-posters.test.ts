@@ -8,7 +8,7 @@ let posters: VideoThumbnails;
 let account = 0;
 
 const picture = () => new Response(new Uint8Array([1, 2]), { headers: { 'Content-Type': 'image/jpeg' } });
-/** Time stands still, but the database works. */
+/** Gives the database time to answer. The simulated clock moves only 30 ms. */
 const settle = async () => {
   for (let turn = 0; turn < 30; turn++) {
     await vi.advanceTimersByTimeAsync(1);
@@ -80,7 +80,7 @@ test('two videos at a time get their picture, only while they are in view, and n
   expect([c.result.mock.calls, c.video.poster]).toEqual([[], '']);
 });
 
-test('a failure that may pass is tried once more; the video then rests for half a minute', async () => {
+test('a temporary failure is tried once more, and then not again for half a minute', async () => {
   const { result } = add('slow');
   await settle();
   asked[0]?.answer(new Response('', { status: 503 }));

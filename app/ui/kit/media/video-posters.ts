@@ -1,5 +1,5 @@
-// Still pictures for lists of videos. A list never loads its videos: what is in view gets a small picture, from the caches, from the
-// local library, or from one early frame that is read out of sight.
+// Still pictures for lists of videos. A list never loads its videos: those in view get a small picture, from the caches, from the
+// local library, or from an early frame that a hidden element reads.
 import { HEADER_NAMES, resourceOf } from '../../../rules/cloud-paths.ts';
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { deadline } from '../../../rules/deadline.ts';
@@ -66,7 +66,7 @@ const writePoster = (key: string, value: string): Promise<void> =>
 
 /** Shared by every list of the page. */
 const memory = new BlobCache<string>({ maxEntries: MOST.entries, maxSize: MOST.characters });
-/** Until when a video that gave no picture isn't tried again. */
+/** For each video that gave no picture: when it may be tried again. */
 const failures = new Map<string, number>();
 
 function dropFirst(map: Map<string, unknown>): void {
@@ -89,7 +89,7 @@ class PosterFailure extends Failure {
 
 const PASSING = new Set([408, 425, 429]);
 
-/** The local library has a frame of each of its videos at hand; an older one answers 415. */
+/** Gets a frame from the local library, which has one for each of its videos. Older versions of the library answer 415. */
 async function fromLibrary(source: string, owner: string, signal: AbortSignal): Promise<string> {
   const url = new URL(source, location.href);
   if (desktop.files()?.runtimeReady !== true || resourceOf(url, location.origin)?.kind !== 'libraryAsset') return '';
@@ -137,7 +137,7 @@ interface Job {
   key: string;
   result(ready: boolean): void;
   visible: boolean;
-  /** What the caches hold: nothing while they haven't been asked. */
+  /** The cached picture, or the reading of the caches. Undefined until that has begun. */
   cached?: string | Promise<string>;
   failedBefore: boolean;
   retryAt: number;
@@ -193,7 +193,7 @@ export class VideoThumbnails {
     for (const target of this.jobs.keys()) this.remove(target);
   }
 
-  /** Out of view, a request waits and nothing is read for it. */
+  /** Stops the reading for a request. A request whose video is out of view waits until it is in view again. */
   private rest(job: Job): void {
     clearTimeout(job.retryTimer);
     job.making?.abort();

@@ -1,4 +1,4 @@
-// What a control answers to a hand: a light under the pointer, a small bounce, a ripple.
+// How controls react to the pointer: a light under it, a small bounce, a ripple.
 import type { Stage } from './motion.ts';
 import { isVisible } from './motion-surfaces.ts';
 

@@ -8,7 +8,7 @@ const SURFACE_LIST = [
   '#projectsView, #projectView, #stylePanel, #libraryPanel, #videoPanel, #editingPanel',
 ].join(', ');
 
-/** Parts of a page that are there from the start and only then arrive. */
+/** Parts of a page that are animated only if they are there from the start. */
 const INITIAL_LIST = [
   '.studio-sidebar, .creative-desk, .desk-starts, .chat-main, .chat-sidebar, .canvas-header, .topbar, .image-topbar',
   '.workflow-heading, .workflow-nav, .workbench-header, .workbench-nav, .workbench-main, .edit-topbar, .workspace-heading',
@@ -20,9 +20,9 @@ const CARD_LIST =
   '.studio-home-tile, .desk-entry, .project-shared-entry, .studio-model-card, .project-entry, .route-card, .stat-card';
 const MODAL_LIST = '.modal, .password-modal, .image-preview-overlay';
 const MODAL_CARDS = ':scope > :is(.modal-card, .password-card, .image-preview-dialog)';
-/** Previews have a place of their own, which a moving card would shift. */
+/** These cards have a position of their own, which a moving animation would change. They only fade. */
 const STILL_CARDS = '.video-card, .preview-card, .asset-preview-card, .image-preview-dialog';
-/** Shells whose classes decide what can be seen, without being surfaces themselves. */
+/** Containers whose classes show or hide surfaces, but that aren't surfaces themselves. */
 const SHELL_LIST = '#adminView, .app-shell, .route-workspace, .auth-content';
 
 const CARDS_AT_ONCE = 10;
@@ -40,7 +40,7 @@ interface NavList {
 }
 
 export function installSurfaces(stage: Stage) {
-  /** In the order in which they became known, with what was last seen: nothing yet, shown, hidden. */
+  /** All known surfaces, oldest first, and whether each was visible at the last scan. Undefined before its first scan. */
   const surfaces = new Map<Element, boolean | undefined>();
   const lists = new Map<Element, NavList>();
   let pending = 0;
@@ -53,12 +53,12 @@ export function installSurfaces(stage: Stage) {
     });
 
   const enter = (surface: Element, delay: number) => {
-    // A native dialog arrives by its own style, which keeps it in the top layer.
+    // A native dialog has an opening animation of its own in the style sheet.
     if (surface instanceof HTMLDialogElement) return;
     const modal = surface.matches(MODAL_LIST);
     const target = (modal && surface.querySelector(MODAL_CARDS)) || surface;
     const { opacity, transform } = getComputedStyle(target);
-    // A transform on a layout container would carry its fixed overlays along.
+    // A transform on a layout container would also move its fixed overlays.
     if (!modal || target.matches(STILL_CARDS) || transform !== 'none') fade(target, delay, modal ? 280 : 240);
     else
       stage.play(
@@ -184,7 +184,7 @@ export function installSurfaces(stage: Stage) {
   register(document.body);
   for (const surface of document.querySelectorAll(INITIAL_LIST)) if (!surfaces.has(surface)) surfaces.set(surface, undefined);
   new MutationObserver(changes => {
-    // Every change is looked at, since looking is also what makes new surfaces known.
+    // Don't stop at the first match: `matters` also registers new surfaces, so it has to see every change.
     if (changes.filter(matters).length) schedule();
   }).observe(document.body, {
     childList: true,

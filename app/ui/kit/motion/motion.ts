@@ -9,13 +9,13 @@ import { installSurfaces } from './motion-surfaces.ts';
 const EASING = 'cubic-bezier(.16,1,.3,1)';
 const AMBIENT_IDLE_MS = 8000;
 
-/** What the parts of the layer share: whether anything may move, and all that does. */
+/** Shared by the parts of the layer: it tells whether anything may move, and plays their animations. */
 export interface Stage {
   /** The page is shown: its frame is the active one and the document is visible. */
   shown(): boolean;
   /** Shown, and the system asks for no reduced motion. */
   moving(): boolean;
-  /** Null when nothing may move. An animation leaves nothing behind. */
+  /** Null when nothing may move. After the animation the element looks as before. */
   play(element: Element, frames: Keyframe[], timing: KeyframeAnimationOptions): Animation | null;
 }
 
@@ -51,7 +51,7 @@ function createStage() {
   };
 }
 
-/** Decorative loops run only while somebody is there: one timer for a whole burst of activity, no write for each pointer move. */
+/** Decorative loops run only while the user is active. A pointer move only notes the time: one timer serves many of them. */
 function createAmbient(stage: Stage) {
   const { dataset } = document.documentElement;
   let timer: ReturnType<typeof setTimeout> | undefined;

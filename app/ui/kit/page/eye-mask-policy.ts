@@ -1,5 +1,5 @@
-// For desktops that take the eye-mask mode from their own record instead of from the cloud: right before a request with pictures
-// leaves, the model's mode is copied into that record. A desktop that reads the policy itself says so, and nothing is installed.
+// For desktop programs that take the eye-mask mode from their own record instead of from the cloud. Right before a request with
+// pictures is sent, the model's mode is copied into that record. Other desktop programs set `nativePolicy` and don't need this.
 import { inClass } from '../../../rules/cloud-paths.ts';
 import { onPageEvent } from '../../../rules/events.ts';
 import { imageAddresses, INVALID_POLICY_MODE, isMaskMode, isRetryableStatus, requestedModel } from '../../../rules/eye-mask.ts';
@@ -25,7 +25,7 @@ const isTransient = (error: unknown) =>
   ['AbortError', 'TimeoutError', 'TypeError'].includes(factsOf(error).name ?? '');
 const limited = (signal: AbortSignal, ms: number) => AbortSignal.any([signal, AbortSignal.timeout(ms)]);
 
-/** What isn't JSON counts as empty; a broken line stays a failure. */
+/** A reply that isn't JSON counts as empty. A broken connection is still a failure. */
 const jsonOf = async (reply: Response) =>
   objectOf(await reply.json().catch(error => (factsOf(error).name === 'SyntaxError' ? null : Promise.reject(error))));
 
@@ -75,7 +75,7 @@ function failureText({ request, stage }: Preparation, error: unknown): string {
   return isTransient(error) ? `${LABELS[stage]}连接失败，请检查网络后重试` : messageOf(error, `${LABELS[stage]}失败，请稍后重试`);
 }
 
-/** A request of its own for a paid submission of this origin; nothing for every other call, whose body stays unread. */
+/** The call as a request of its own if it is a paid submission to this origin. Otherwise undefined: its body stays unread. */
 function submissionOf(input: RequestInfo | URL, init?: RequestInit): Request | undefined {
   try {
     const url = new URL(input instanceof Request ? input.url : input, location.href);

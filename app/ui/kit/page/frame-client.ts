@@ -1,7 +1,7 @@
 /**
- * The page's side of the workspace. Every feature page lives in a frame of its own that is never reloaded by switching, so a page
- * may not leave its document, nor add entries to the window's history: it reports where it is and asks for where it wants to go,
- * and the host alone decides what is shown. The other side is workspace/host.ts.
+ * The page's side of the workspace; the other side is workspace/host.ts. Each feature page has its own frame, which stays loaded
+ * while another page is shown. So a page must not leave its document or add entries to the window's history. It reports its own
+ * address and asks the host to open other pages, and only the host decides what is shown.
  */
 import type { AssetKind } from '../../../rules/asset-kinds.ts';
 import { pageEvent } from '../../../rules/events.ts';
@@ -44,20 +44,20 @@ export type HostMessage =
 export const post = (target: Window, message: PageMessage | HostMessage): void =>
   target.postMessage({ channel: WORKSPACE_CHANNEL, ...message }, location.origin);
 
-/** A message of the workspace, or null for everything else that windows say to each other. */
+/** A message of the workspace, or null for any other message between windows. */
 export function heard<M extends PageMessage | HostMessage>(event: MessageEvent): M | null {
   const message: unknown = event.data;
   if (event.origin !== location.origin || typeof message !== 'object' || message === null) return null;
   return 'channel' in message && message.channel === WORKSPACE_CHANNEL ? (message as unknown as M) : null;
 }
 
-/** The workspace around this page, or none when the page stands alone. */
+/** The workspace around this page, or undefined when the page isn't in one. */
 export const workspace = (): RozudovuWorkspace | undefined => window.RozudovuWorkspace;
 
-/** Whether this page is the one on show; pollers and players rest while it isn't. */
+/** Whether this page is the one that is shown. Pollers and players pause while it isn't. */
 export const isActive = (): boolean => workspace()?.isActive() ?? true;
 
-/** Opens another page: in the workspace when there is one that takes it, else in this window. Pass addresses that begin with "/". */
+/** Opens another page, in the workspace if that accepts the address, otherwise in this window. Addresses begin with "/". */
 export function openPage(address: string, { replace = false } = {}): void {
   const shell = workspace() ?? window.RozudovuWorkspaceHost;
   if (shell?.navigate(address)) return;
@@ -75,8 +75,8 @@ function parentBody(): HTMLElement | null {
 }
 
 /**
- * Stops the questions that pages ask before they are left ("unsaved changes") once the session is over. A page that could veto the
- * host's reload would stay open with the old account's data while the next account signs in beside it.
+ * Once the session is over, stops pages from asking the user before they close ("unsaved changes"). Such a question could prevent
+ * the host's reload, and the old account's data would stay on the screen while the next account signs in.
  */
 export function releaseLeaving(): void {
   const ended = (): boolean => {
@@ -89,12 +89,12 @@ export function releaseLeaving(): void {
   window.addEventListener('beforeunload', event => ended() && event.stopImmediatePropagation(), { capture: true });
 }
 
-/** Joins the page to the workspace around it. Does nothing in the host itself and in a page that stands alone. */
+/** Connects the page to the workspace around it. Does nothing in the host itself and in a page outside the workspace. */
 export function installFrameClient(): void {
   if (!parentBody()?.hasAttribute('data-workspace-host')) return;
   if (/^\/rewards(?:\.html)?\/?$/.test(location.pathname) && new URLSearchParams(location.search).get('modal') === '1') return;
 
-  // One switch for all pages: the host's.
+  // Hide the page's own theme switch: the host has one for all pages.
   const style = document.createElement('style');
   style.textContent = '#themeToggleBtn { display: none !important; }';
   document.head.append(style);
@@ -112,8 +112,8 @@ function join(initial: WorkspaceRoute): void {
   let routing = false;
 
   /**
-   * Moves the page to another of its own addresses; its router follows the same events as after a step in the history. Gives the
-   * address that was set, which the page may have changed at once, or nothing for an address of another page.
+   * Moves the page to another of its own addresses, and sends its router the same events as a step in the history. Returns the
+   * address that was set, even if the page has changed it since, or undefined for an address of another page.
    */
   const setRoute = (address: string): string | undefined => {
     const route = parseRoute(address, location.href);
@@ -142,8 +142,8 @@ function join(initial: WorkspaceRoute): void {
   history.pushState = write(false);
   history.replaceState = write(true);
 
-  // A page that sets its fragment would add an entry of its own to the window's history, and Back would then walk through every
-  // step twice. So the fragment is replaced instead, at once, as the page's next line may read it.
+  // Setting the fragment would add a second entry to the window's history, and the user would go back twice for each step. So the
+  // current entry is replaced instead, right away, because the page's next line may read the fragment.
   window.navigation?.addEventListener('navigate', event => {
     const { navigationType: kind } = event;
     if (!event.hashChange || !event.cancelable || event.downloadRequest !== null || (kind !== 'push' && kind !== 'replace'))
@@ -218,7 +218,7 @@ function join(initial: WorkspaceRoute): void {
   });
 }
 
-/** A fragment as an id; one that isn't valid text stays as it is. */
+/** Decodes a fragment. Returns it unchanged if it can't be decoded. */
 function decoded(fragment: string): string {
   try {
     return decodeURIComponent(fragment);
@@ -227,7 +227,7 @@ function decoded(fragment: string): string {
   }
 }
 
-/** Runs once the document is parsed and the page's own modules have run, so that the first thing shown is a page, not its skeleton. */
+/** Runs `start` when the document is parsed and the page's modules have run, so that the page is never shown half built. */
 function whenStarted(start: () => void): void {
   const once = (): void => {
     document.removeEventListener('DOMContentLoaded', once);

@@ -1,5 +1,5 @@
-// The way back to the home view for a window without the rail: one row at the top, the same on every page. Pages inside another one
-// that has the row, or inside the workspace, build none.
+// The row at the top of every page that leads back to the home view, for windows without the rail. A page inside the workspace,
+// or inside another page that has the row, doesn't add one.
 import './home-bar.css';
 import { render, type VNode } from 'preact';
 import { onPageEvent } from '../../../rules/events.ts';

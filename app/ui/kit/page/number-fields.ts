@@ -1,4 +1,4 @@
-/** The wheel would change the number in a focused field, unnoticed. The field gives up the focus instead, and the page scrolls. */
+/** Takes the focus from a number field when the wheel turns, so that the page scrolls and the number doesn't change unnoticed. */
 export function installNumberFields(): void {
   const release = ({ target }: Event) => {
     if (target instanceof HTMLInputElement && target.type === 'number' && target === document.activeElement) target.blur();

@@ -13,7 +13,7 @@ function addLogo(): void {
   heading.prepend(Object.assign(make('img', 'davedu-page-logo'), { src: '/playful-davedu.svg', alt: 'Rezove DA' }));
 }
 
-/** The header's place for actions; a documentation page has none and gets one. */
+/** The header's area for actions. A documentation page has none, so it is added there. */
 function actionArea(): Element | null {
   const area = document.querySelector('header .top-actions');
   if (area) return area;

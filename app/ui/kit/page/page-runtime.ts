@@ -1,5 +1,5 @@
-// What ties every page to the window around it. The order of the listeners decides who gets a click on a link first: the rewards
-// dialog, then the access check of team mode, then the frame client, which takes every other page's address.
+// Connects every page to the window around it. The order of the listeners decides which one gets a click on a link first: the
+// rewards dialog, then the access check of team mode, then the frame client, which handles links to all other pages.
 import { publish } from '../publish.ts';
 import { retiredRoute } from '../../../rules/routes.ts';
 import { desktop } from '../desktop.ts';
@@ -16,7 +16,7 @@ export function installPageRuntime(): void {
   installDirectCaption();
 }
 
-/** A work page that is the desktop window's own document leaves the title bar free and lets the window be dragged by it. */
+/** For a work page that is opened directly in the desktop window: leaves room for the title bar, which moves the window. */
 function installDirectCaption(): void {
   const { body, documentElement: root } = document;
   const canvas = document.getElementById('canvasApp') !== null;

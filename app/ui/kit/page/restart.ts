@@ -1,12 +1,13 @@
-// A page's answers to the two update gates: the restart of the application, and the quiet reload of the pages.
+// What a page answers before an update: before the program restarts, and before the pages are reloaded in the background.
 //
-// A page that answers no restart is judged by its fields: what was typed or stands in them counts as unsaved. Below an element
-// with `data-unsaved="false"` it doesn't: filters, and settings that are saved.
+// If a page has no answer for a restart, any text in its fields counts as unsaved work. Put `data-unsaved="false"` on an element
+// whose fields don't count, such as filters, or settings that are already saved.
 import type { RestartCheck } from '../contracts/page.ts';
 
 /**
- * Lets this page's state be saved before a restart. Answering anything but true, or throwing, stops the restart; a thrown
- * text is shown. The check runs twice, the second time while writes are refused: write only what changed since.
+ * Runs `check` before a restart, so that the page can save its state. The restart stops unless the check returns true. The
+ * message of a thrown error is shown. The check runs twice. The second time every write is refused, so write only if something
+ * has changed since the first time.
  */
 export function onRestart(check: RestartCheck): () => void {
   checks.add(check);
@@ -18,7 +19,7 @@ export function onRestart(check: RestartCheck): () => void {
 }
 const checks = new Set<RestartCheck>();
 
-/** The same for a component that lives in more than one page, or, like the works center, in the top window. */
+/** The same for a component that is used by several pages or, like the works center, belongs to the top window. */
 export function addRestartCheck(check: RestartCheck, where: Window = window): () => void {
   const list = (where.DaveduUpdateRestartChecks ??= []);
   list.push(check);
@@ -33,7 +34,7 @@ export function onPageUpdate(idle: () => boolean): void {
   window.DaveduUiUpdatePage = idle;
 }
 
-/** True while a prepared restart throws unsaved work away: a page then saves nothing as it goes. */
+/** True while the program restarts and the user has agreed to lose unsaved work. Pages then save nothing when they close. */
 export function isDiscarding(): boolean {
   try {
     return (window.top as Window).DaveduUpdateRestart?.isDiscarding() === true;

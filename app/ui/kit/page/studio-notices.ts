@@ -1,4 +1,5 @@
-// "Your step is done", told once and one at a time: the queue that the workspace host and a studio page of its own share.
+// Tells the user that a studio step is done. Each step is shown once, and only one notice at a time. Used by the workspace host,
+// and by the studio page when it is open outside the workspace.
 import { h } from 'preact';
 import { ASSET_KIND_LABELS } from '../../../rules/asset-kinds.ts';
 import { own } from '../../../rules/records.ts';
@@ -7,7 +8,7 @@ import type { StudioCompletion } from './frame-client.ts';
 
 export type StudioStep = 'assets' | 'script' | 'shots';
 
-/** The studio's step on which the result of a kind lies open before the user. */
+/** The studio step that shows the result of each kind. */
 export const STUDIO_STEPS: Readonly<Record<StudioCompletion['kind'], StudioStep>> = {
   assets: 'assets',
   episodes: 'script',
@@ -27,10 +28,10 @@ interface StudioNotice {
   id: string;
   title: string;
   detail: string;
-  /** Leads to the result. */
+  /** Opens the result. */
   go(): unknown;
   later?(): unknown;
-  /** False once the notice no longer concerns anybody; then neither action runs. */
+  /** False once the notice no longer matters. Then neither `go` nor `later` runs. */
   valid?(): boolean;
   /** True when the user already looks at the result: `currentAction` runs instead of a notice. */
   current?(): boolean;
@@ -42,7 +43,7 @@ export interface StudioNotices {
   clear(): void;
 }
 
-/** The actions belong to others; a failure in one must not hold up the next notice. */
+/** A failed action must not block the next notice. */
 async function run(action: (() => unknown) | undefined): Promise<void> {
   try {
     await action?.();
@@ -87,7 +88,7 @@ function createQueue(): StudioNotices {
       onClose() {
         shown = null;
         if (notice.valid?.() !== false) void run(goes ? notice.go : notice.later);
-        // Once this one has left, and given the focus back.
+        // Wait until this dialog has gone and has returned the focus.
         setTimeout(next, 400);
       },
     });

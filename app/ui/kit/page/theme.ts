@@ -1,5 +1,5 @@
-// One theme for the whole origin. The choice lies in one stored key; every document applies it by itself and hears of a
-// change through the store. `theme.classic.ts` runs this in the head, before the first paint.
+// One theme for all pages. The choice is stored under one key; each document applies it and is told by the store when it changes.
+// `theme.classic.ts` runs this in the head, before the first paint.
 import sun from 'lucide-static/icons/sun.svg';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { shapesOf, svgElement } from '../design/svg.ts';
@@ -15,7 +15,7 @@ const BRIGHT = new Set(['light', 'soft-pink', 'blue']);
 
 const currentTheme = (): Theme => (document.documentElement.dataset.theme === 'light' ? 'light' : 'mono');
 
-/** The page behind the sign-in gate is dark, whatever was chosen. */
+/** Until the user has signed in, the page is dark, whatever theme was chosen. */
 const gated = () =>
   document.documentElement.classList.contains('auth-checking') || document.body?.classList.contains('auth-locked') === true;
 
@@ -31,7 +31,7 @@ function showState(): void {
     const shown = light ? '白色' : '黑色';
     const label = control.querySelector('b, strong');
     if (label) label.textContent = shown;
-    // Speech input calls a control by the words that it shows.
+    // Users of speech input say the words that they see, so the name has to begin with them.
     control.setAttribute('aria-label', label ? `${shown}，${action}` : action);
   }
 }
@@ -56,7 +56,7 @@ function toggleTheme(event?: Event): void {
   else update();
 }
 
-/** Inside the workspace the host has the one switch. */
+/** True inside the workspace, where only the host has a theme switch. */
 function hosted(): boolean {
   try {
     return window.top !== window && window.top?.document.body.hasAttribute('data-workspace-host') === true;
@@ -74,7 +74,7 @@ const SLOTS = [
 
 function place(control: HTMLElement): boolean {
   const titlebar = document.getElementById('desktopTitlebar');
-  // The home bar stands hidden in the host, whose title bar may come a moment later.
+  // In the host the home bar is hidden, and the title bar may be added a moment later.
   const slot = titlebar ?? [...document.querySelectorAll(SLOTS)].find(area => !area.closest('[hidden]'));
   control.classList.toggle('theme-switch-floating', !slot);
   if (!slot) {

@@ -17,7 +17,7 @@ const show = (shown: boolean) => {
   window.dispatchEvent(new Event('workspace:visibility'));
 };
 
-it('rests while nobody looks, and reads at once when the page is shown again', async () => {
+it('pauses while the page is hidden, and runs at once when the page is shown again', async () => {
   const work = vi.fn(async () => {});
   ({ stop } = poll(work, { everyMs: 1000 }));
   await vi.advanceTimersByTimeAsync(2100);
@@ -30,7 +30,7 @@ it('rests while nobody looks, and reads at once when the page is shown again', a
   expect(work).toHaveBeenCalledTimes(3);
 });
 
-it('keeps its least gap, runs once at a time, and remembers that it was asked', async () => {
+it('keeps the minimum gap, never runs twice at the same time, and runs again if asked during a run', async () => {
   let finish = () => {};
   const work = vi.fn(() => new Promise<void>(resolve => (finish = resolve)));
   const running = poll(work, { everyMs: 10_000, gapMs: 3000 });
@@ -47,7 +47,7 @@ it('keeps its least gap, runs once at a time, and remembers that it was asked', 
   expect(work).toHaveBeenCalledTimes(2);
 });
 
-it('goes on after a failure, more slowly if told', async () => {
+it('goes on after a failure, more slowly with `backOffMs`', async () => {
   const work = vi.fn(async () => {
     throw new Error('offline');
   });

@@ -1,10 +1,10 @@
-// A hidden frame lives on with its queues, but must not ask the cloud for what nobody looks at.
+// Tells whether a page is visible. A hidden frame keeps working on its queues, but must not ask the cloud for what nobody sees.
 import { pause } from '../../../rules/waits.ts';
 
 /** True while the document is visible and, inside the workspace, its frame is the one shown. */
 export const inView = (): boolean => document.visibilityState !== 'hidden' && window.RozudovuWorkspace?.isActive() !== false;
 
-/** Where the window's own state stands. A top window of another origin has none. */
+/** The element that carries the window's state. Null if the top window has another origin. */
 function rootOfWindow(): Element | null {
   try {
     return window.top?.document.documentElement ?? null;
@@ -14,8 +14,8 @@ function rootOfWindow(): Element | null {
 }
 
 /**
- * Nobody can look at the window. The pages of a minimised one count as visible all the same, so that their runs go on; but their
- * players hardly paint.
+ * True when the user can't see the window. This includes a minimised window. Its pages count as visible, so that their work goes
+ * on, but their players hardly draw anything.
  */
 export const isOutOfSight = (): boolean => document.hidden || rootOfWindow()?.hasAttribute('data-minimised') === true;
 
@@ -43,9 +43,9 @@ export function onView(listener: (shown: boolean) => void): () => void {
 
 interface PollOptions {
   everyMs: number;
-  /** Least time between the starts of two runs, whatever asks for them. */
+  /** The least time between the starts of two runs. */
   gapMs?: number;
-  /** A further condition. The page's being in view is always one, unless `hidden` is set. */
+  /** A further condition, besides the page being in view. */
   when?: () => boolean;
   /** Also run while the page is out of view. */
   hidden?: boolean;
@@ -92,7 +92,7 @@ export function poll(work: (signal: AbortSignal) => Promise<void>, options: Poll
         await work(ended.signal);
         failures = 0;
       } catch {
-        // The work reports its own failures; the next run is the remedy.
+        // The work reports its own failures. The next run tries again.
         failures += 1;
         if (options.backOffMs) wait = options.backOffMs(failures);
       }

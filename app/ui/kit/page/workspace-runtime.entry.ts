@@ -1,4 +1,4 @@
-// What every page loads before its own script, in this order: the policy for texts that reach customers, the tie to the
+// What every page loads before its own script, in this order: the policy for texts that reach customers, the connection to the
 // workspace (it takes over history and links, so no page script may run before it), the dialogs, and the motion layer.
 import '../design/tokens.css';
 import '../design/parts.css';

@@ -1,4 +1,4 @@
-// The page's own line about its project, for pages without the workspace's rail, which shows the same.
+// Shows the page's project, for pages without the workspace's rail, which shows it too.
 import type { VNode } from 'preact';
 import { Button } from '../design/button.tsx';
 import { desktop } from '../desktop.ts';
@@ -35,7 +35,7 @@ export function Bar({ context }: { context: ProjectContext }): VNode {
   );
 }
 
-/** The canvas fills its page and would lie under the bar. */
+/** Moves the canvas below the bar. The canvas fills its page, and the bar would cover a part of it. */
 export function keepCanvasBelow(bar: HTMLElement, canvas: HTMLElement): void {
   bar.classList.add('over-canvas');
   const place = () => {

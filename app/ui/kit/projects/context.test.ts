@@ -36,7 +36,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-describe('two accounts in turn', () => {
+describe('two accounts, one after the other', () => {
   it('never shows a late list of the first to the second', async () => {
     localStorage.setItem('rozudovu-project:lan', 's1');
     const late = lateReply();
@@ -48,11 +48,11 @@ describe('two accounts in turn', () => {
     expect(await first).toEqual([]);
     expect([context.projects, context.error]).toEqual([[OTHER], '']);
     expect(asked.mock.calls.map(([, options]) => new Headers(options?.headers).get('X-Workspace-Owner'))).toEqual(['lan', 'mei']);
-    // What the first had chosen is still theirs.
+    // The first account keeps its choice.
     expect([choice('lan'), choice('mei')]).toEqual(['s1', '']);
   });
 
-  it('takes the project away at once, and reads nothing for the account it has already', async () => {
+  it('clears the project at once after a sign-out, and reads nothing when the account is the same', async () => {
     localStorage.setItem('rozudovu-project:lan', 's1');
     const context = new ProjectContext();
     await context.setOwner('lan');
@@ -67,7 +67,7 @@ describe('two accounts in turn', () => {
   });
 });
 
-// The project of the address wins; a stored choice that doesn't fit the page, or is gone, is forgotten.
+// The project in the address is used first. A stored choice is forgotten if it doesn't fit the page or no longer exists.
 test.each([
   // address, page, stored choice, current project or error, choice afterwards
   ['/', 'studioRoot', 's1', 's1', 's1'],
@@ -87,7 +87,7 @@ test.each([
   expect([context.current?.id ?? context.error, choice('lan')]).toEqual([current, after]);
 });
 
-it('selects a project that another page has just made, and asks once for one that nobody has', async () => {
+it('selects a project that another page has just made, and reads the list only once for a missing one', async () => {
   const context = new ProjectContext();
   replies.push(listed(STUDIO));
   await context.setOwner('lan');
@@ -101,7 +101,7 @@ it('selects a project that another page has just made, and asks once for one tha
   expect(() => context.requireCurrent()).toThrow(CANVAS_ONLY);
 });
 
-it('keeps the list through a failure', async () => {
+it('keeps the list after a failure', async () => {
   const context = new ProjectContext();
   await context.setOwner('lan');
   await context.select('s1');
@@ -110,7 +110,7 @@ it('keeps the list through a failure', async () => {
   expect([context.error, context.projects.length, context.current?.id]).toEqual(['账号记录目录无法读取', 3, 's1']);
 });
 
-it('reads the list again when a project was removed while it was read', async () => {
+it('reads the list again when a project was removed during the reading', async () => {
   const context = new ProjectContext();
   await context.setOwner('lan');
   const old = lateReply();

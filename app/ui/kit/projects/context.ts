@@ -1,6 +1,6 @@
 /**
- * The project context: whose projects these are, and which one this page works in. Every page of a project has one; they learn of
- * each other's choice through the stored choice alone. A page whose address names a project keeps it, whatever the others choose.
+ * Knows the account's projects, and which one this page works in. Every project page has its own context; pages share the choice
+ * of a project only through the key-value store. A page whose address names a project keeps it, even if another page chooses one.
  */
 import { onPageEvent, pageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
@@ -19,7 +19,7 @@ const ACCOUNT_CHANGED = '账号已切换';
 
 export const isCanvas = (project: LocalProject | null | undefined): boolean => project?.projectKind === 'canvas';
 const isVideoPage = (): boolean => document.body.id === 'studioRoot';
-/** The web edition's page says so before the context is installed. */
+/** The page of the web edition sets this global before the context is installed. */
 export const isWebEdition = (): boolean => Boolean(readGlobal(window, 'DaveduWebVideo'));
 const isCanvasPage = (): boolean => location.pathname.includes('canvas');
 const isVideoPath = (path: string): boolean => (VIDEO_PATHS as readonly string[]).includes(path);
@@ -34,8 +34,8 @@ export function destination(): ProjectDestination {
 }
 
 /**
- * Opens an address of the workspace. A page that stands alone moves to its own addresses the way a step in the history would, so
- * that its router follows.
+ * Opens an address of the workspace. Outside the workspace, the video page moves between its own addresses without loading again,
+ * and sends the same events as a step in the history, so that its router follows.
  */
 export function go(wanted: string): void {
   const address = isWebEdition() ? wanted.replace(/^\/(?=$|[?#])/, '/video') : wanted;
@@ -68,9 +68,9 @@ export class ProjectContext {
   owner = '';
   projects: LocalProject[] = [];
   current: LocalProject | null = null;
-  /** Raised whenever the account changes: what was asked for under another revision is dropped. */
+  /** Grows whenever the account changes. Replies to requests of an earlier revision are dropped. */
   revision = 0;
-  /** What the views show as the last failure. */
+  /** The last failure, shown by the views. */
   error = '';
   /** True once a list has arrived for this account. */
   loaded = false;
@@ -79,10 +79,10 @@ export class ProjectContext {
   creating = false;
   /** The project that is being deleted. */
   deleting = '';
-  /** Set by the views once they stand. */
+  /** Set by the views once they exist. */
   draw: () => void = () => {};
   openCreation: () => void = () => {};
-  /** Raised by every creation and removal: a list that was read meanwhile may not know of it. */
+  /** Grows with every creation and removal: a list that was being read at that time may be out of date. */
   private changes = 0;
   protected loading: Promise<LocalProject[]> | null = null;
   private stopFollowing: () => void = () => {};
@@ -134,7 +134,7 @@ export class ProjectContext {
     return this.loading ?? Promise.resolve([...this.projects]);
   }
 
-  /** Reads the list. Whoever asks while it is being read gets the same reading. */
+  /** Reads the list. Calls during a reading get the result of that reading. */
   refresh(): Promise<LocalProject[]> {
     if (!this.owner) return Promise.resolve([]);
     this.loading ??= this.load();
@@ -149,7 +149,7 @@ export class ProjectContext {
       if (!current()) return [];
       const library = window.rozudovuLibrary;
       const projects = (reply.projects ?? []).filter(project => !library?.isInternalProject(project));
-      // An unchanged list stays the same object, and what is drawn from it stays as it is.
+      // Keep the same object for an unchanged list, so that nothing is drawn again because of it.
       if (JSON.stringify(projects) !== JSON.stringify(this.projects)) this.projects = projects;
       this.can = {
         safeProjectDeletion: reply.safeProjectDeletion === true,
@@ -180,21 +180,21 @@ export class ProjectContext {
     }
   }
 
-  /** A project that the library has just made, or found made by an earlier try. */
+  /** Adds a project that the library has just made, or had already made at an earlier try. */
   adopt(project: LocalProject): void {
     this.changes += 1;
     this.projects = [project, ...this.projects.filter(({ id }) => id !== project.id)];
     this.change(project);
   }
 
-  /** A project that the library has just taken out of its list. */
+  /** Removes a project that the library has just taken out of its list. */
   drop(id: string): void {
     this.changes += 1;
     this.projects = this.projects.filter(project => project.id !== id);
     if (this.current?.id === id) this.change(null);
   }
 
-  /** The project of the address, else the one the account chose last; never one that doesn't fit this page. */
+  /** Chooses the project of the address or, without one, the account's last choice. Never one that doesn't fit this page. */
   protected choose(): void | Promise<void> {
     const fixed = pinned();
     const found = this.find(fixed || stored(storedKeys.project(this.owner)).get()) ?? null;
@@ -262,7 +262,7 @@ export class ProjectContext {
     this.draw();
   }
 
-  /** What the user asks for: its failure is shown, in place of the one before. */
+  /** Runs an action of the user. A failure is shown, and replaces the earlier one. */
   async attempt(action: () => Promise<unknown>): Promise<void> {
     const { revision } = this;
     if (this.error) {
@@ -289,7 +289,7 @@ export class ProjectContext {
     }
   }
 
-  /** Another window has chosen; only a page that is free to follow does. */
+  /** Another window has chosen a project. This page follows, unless its address names one. */
   private followChoice(id: string): void {
     if (pinned()) return;
     const project = this.find(id);
@@ -297,7 +297,7 @@ export class ProjectContext {
     else this.refresh().catch(() => undefined);
   }
 
-  /** Ties the context to the address and the workspace. */
+  /** Connects the context to the address and the workspace. */
   listen(): void {
     onPageEvent(window, 'workspace:session-end', () => void this.setOwner(''));
     onPageEvent(window, 'workspace:visibility', ({ active }) => {
@@ -312,7 +312,7 @@ export class ProjectContext {
     window.addEventListener('hashchange', () => this.draw());
   }
 
-  /** What the page's other scripts see. */
+  /** The object that the page's other scripts use. */
   published(): DaveduProjects {
     return {
       enabled: true,

@@ -41,10 +41,10 @@ beforeEach(() => {
   refusal = '';
 });
 
-it('makes one project however often the answer is lost', async () => {
+it('makes only one project, even if the answer is lost several times', async () => {
   lost = true;
   await expect(createProject(await page(), '山海', 'studio', null)).rejects.toThrow();
-  // The page was reloaded; nothing else can be made before this is settled.
+  // After a reload, no other project can be made until this one is confirmed.
   await expect(createProject(await page(), '海上', 'studio', null)).rejects.toThrow('请先确认上次创建结果，再创建其他项目');
   await expect(createProject(await page(), '山海', 'studio', null)).rejects.toThrow();
   lost = false;
@@ -80,7 +80,7 @@ it('sends the token of a chosen folder and never its path', async () => {
   ]);
 });
 
-it('sends nothing that it could not keep', async () => {
+it('sends nothing if the creation cannot be stored first', async () => {
   const context = await page();
   const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
     throw new DOMException('full', 'QuotaExceededError');
@@ -90,7 +90,7 @@ it('sends nothing that it could not keep', async () => {
   expect(sent).toEqual([]);
 });
 
-it('leaves a project that arrives for another account to its own', async () => {
+it('does not show a new project to another account that has signed in since', async () => {
   const context = await page();
   const making = createProject(context, '山海', 'studio', null);
   const switched = context.setOwner('mei');

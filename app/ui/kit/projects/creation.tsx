@@ -1,6 +1,6 @@
 /**
- * Making a project. The page chooses its id and keeps it before anything is sent: when the answer is lost, the next try asks for the
- * same project, so that there is never a second one, or a second folder.
+ * Creates a project. The page chooses the id and stores it before the request is sent. If the answer is lost, the next try uses
+ * the same id, so that there is never a second project or a second folder.
  */
 import type { VNode } from 'preact';
 import { Failure, messageOf } from '../../../rules/failure.ts';
@@ -21,7 +21,7 @@ interface PendingCreation {
   name: string;
   projectKind?: 'studio' | 'canvas';
   folderToken?: string;
-  /** Where that is, for the user's eyes only. */
+  /** The path of that folder, only to show it to the user. */
   folder?: string;
 }
 
@@ -30,7 +30,7 @@ interface Location {
   folder: string;
 }
 
-/** The library will never give this id to the project that was asked for; only another one can. */
+/** Errors after which the library never accepts this id again, so that the next try needs a new one. */
 const SPENT_ID = new Set(['此项目已删除，请使用新编号创建', '创建请求编号已用于其他项目']);
 
 const STAGES: Record<string, string> = {
@@ -67,7 +67,7 @@ function placeOf(error: unknown): string[] {
   return [stage, stringOf(place['folder']), stringOf(place['code'])].filter(Boolean);
 }
 
-/** Asks the library for the project until it is known to exist, always under the same id. */
+/** Asks the library to make the project. Every try uses the same id until the project is confirmed. */
 export async function createProject(
   context: ProjectContext,
   name: string,
@@ -140,7 +140,7 @@ export function openCreation(context: ProjectContext): void {
     context.creating = true;
     say('正在创建项目…');
     try {
-      // The dialog may have stood open while another account signed in.
+      // Another account may have signed in while the dialog was open.
       if (context.owner !== owner) throw new Failure('账号已切换');
       if (!name.trim()) throw new Failure('请输入项目名称');
       const project = await createProject(context, name.trim(), projectKind, location);
@@ -151,7 +151,7 @@ export function openCreation(context: ProjectContext): void {
     } finally {
       context.creating = false;
       draw();
-      // A field that was switched off has lost the focus, and with it the keyboard.
+      // The name field lost the focus when it was disabled.
       focusName();
     }
   }
@@ -229,7 +229,7 @@ export function openCreation(context: ProjectContext): void {
     label: '创建新项目',
     body: null,
     busy: () => context.creating,
-    // The next one may open while this one is still on its way out.
+    // The next dialog may open, with the same id, while this one is still closing.
     onClose: () => dialog.element.removeAttribute('id'),
   });
   const draw = () => {

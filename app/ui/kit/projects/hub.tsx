@@ -1,4 +1,4 @@
-// The desk where every visit begins: open a new book, or take one from the shelf. What it shows comes from the project context alone.
+// The project hub, the first view of every visit: make a project or open one. All that it shows comes from the project context.
 import type { VNode } from 'preact';
 import { useEffect, useMemo, useState } from 'preact/hooks';
 import { nameKey } from '../../../rules/references.ts';
@@ -28,9 +28,9 @@ const HINTS: Record<ProjectDestination, string> = {
 };
 const ENTER_LABELS: Record<ProjectDestination, string> = { home: '进入项目', generate: '生成视频', assets: '查看资产' };
 
-/** A short shelf is read faster than searched. */
+/** With fewer projects than this, there is no search field: a short list is read faster than searched. */
 const SEARCH_FROM = 13;
-/** More than a window holds. */
+/** More than fit into a window. */
 const CARDS_AT_ONCE = 48;
 
 /** One formatter for all cards: making one costs more than drawing a card. */
@@ -105,7 +105,7 @@ function Card({ context, project, next, removable }: CardProps): VNode {
   );
 }
 
-/** What stands where no card does: still reading, could not read, nothing yet, or nothing of this kind. */
+/** Shown in place of the cards: the list is being read, couldn't be read, or has no projects of this kind. */
 function NoProjects({ context }: { context: ProjectContext }): VNode {
   const { error, loaded, projects } = context;
   if (error)
@@ -178,8 +178,8 @@ function Desk({ create }: { create(): void }): VNode {
 }
 
 /**
- * How many of the cards to draw: what is in view at once, the rest of a long shelf right after, so that neither opening the hub nor
- * a key in the search has to wait for it. Another `shelf` begins anew.
+ * How many cards to draw: first as many as a window can show, then the rest, so that opening the hub and typing in the search
+ * stay fast. Starts again when `shelf` changes.
  */
 function useGradually(total: number, shelf: string): number {
   const [drawn, setDrawn] = useState({ shelf, count: CARDS_AT_ONCE });
@@ -200,7 +200,7 @@ function Shelf({ context, next, kind, query }: { context: ProjectContext; next: 
     [fitting, wanted],
   );
   const count = useGradually(found.length, `${next} ${kind} ${wanted}`);
-  // The context draws on every step of the user; the same cards are then left alone.
+  // The context draws the hub after every step of the user. Cards that haven't changed are not drawn again.
   const cards = useMemo(
     () =>
       found

@@ -1,4 +1,4 @@
-// The first thing that a page of a project does, before any script of its feature: these look for what is published here.
+// Every project page runs this first, before the scripts of its feature, because they use what is published here.
 import { publish } from '../publish.ts';
 import { installLibraryClient } from '../assets/library-client.ts';
 import { isWebEdition, ProjectContext } from './context.ts';
@@ -7,7 +7,7 @@ import { WebProjectContext } from './web-context.ts';
 
 let context: ProjectContext | null = null;
 
-/** Publishes the library client and the project context. The views follow once the page's document stands. */
+/** Publishes the library client and the project context. The views are added once the page's document is complete. */
 export function installProjects(): void {
   installLibraryClient();
   if (window.DaveduProjects) return;
@@ -18,7 +18,7 @@ export function installProjects(): void {
   else document.addEventListener('DOMContentLoaded', mountProjects, { once: true });
 }
 
-/** For a page that draws its own markup and shows one of these views at once. */
+/** Adds the views now. For a page that draws its own markup and shows one of these views right away. */
 export function mountProjects(): void {
   if (context && !isWebEdition()) mountProjectViews(context);
 }

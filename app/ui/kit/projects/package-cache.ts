@@ -1,4 +1,4 @@
-// The media of a restored project package stand in for library assets that this installation doesn't have.
+// Uses the media of a restored project package in place of library assets that this installation doesn't have.
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { Failure } from '../../../rules/failure.ts';
 import type { LibraryAsset } from '../contracts/projects.ts';
@@ -30,7 +30,7 @@ export interface PackageMediaRecord {
   metadata: PackageMetadata;
   /** By entry name. */
   files: Record<string, Blob>;
-  /** The media before them, while it isn't certain yet that these stay. */
+  /** The earlier media, until the restore is completed or undone. */
   previous?: PackageMedia;
 }
 
@@ -53,7 +53,7 @@ export function packageRecord(
   return done.catch(abortedAs('项目媒体保存失败'));
 }
 
-/** The library's reply, with what only the package still has. */
+/** The library's reply, with missing assets added from the package. */
 async function completed(reply: Response, url: URL, project: string, assets: readonly LibraryAsset[]): Promise<Response> {
   if (reply.status === 404 || reply.status === 410) {
     const versions = assets.filter(({ id }) => url.pathname === `${ASSETS}/${id}`);
@@ -67,7 +67,7 @@ async function completed(reply: Response, url: URL, project: string, assets: rea
   return Response.json(listing);
 }
 
-/** Points every media element, now and later, at the address that `replacements` has for its own. */
+/** Replaces the addresses of media elements according to `replacements`, also in elements that are added later. */
 function redirectMedia(replacements: ReadonlyMap<string, string>): MutationObserver {
   const redirect = () => {
     for (const element of document.querySelectorAll<HTMLImageElement>(':is(img, video, source, audio)[src]')) {
@@ -81,7 +81,7 @@ function redirectMedia(replacements: ReadonlyMap<string, string>): MutationObser
   return observer;
 }
 
-/** Gives the way to end it; the end of the session or of the page does so too. */
+/** Returns a function that ends the replacement. The end of the session or of the page ends it too. */
 export async function installPackageCache(owner: string, project: string): Promise<() => void> {
   const cache = await packageRecord(owner, project);
   const items = cache?.metadata.assets?.filter(({ asset }) => asset.projectId === project) ?? [];

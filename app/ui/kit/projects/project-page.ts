@@ -1,4 +1,4 @@
-// The start of a page that works in the one project of its address: who is signed in, and does the project exist.
+// The start of a page that works in the project of its address: finds out who is signed in, and selects the project.
 import { Failure } from '../../../rules/failure.ts';
 import type { LocalProject } from '../contracts/projects.ts';
 import { request } from '../request.ts';

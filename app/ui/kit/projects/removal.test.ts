@@ -35,7 +35,7 @@ beforeEach(() => {
   document.body.id = 'studioRoot';
 });
 
-test('an idle project leaves no trace in databases that nobody has opened', async () => {
+test('checking an idle project creates no databases', async () => {
   tasks('succeed');
   keep('davedu-chat-index-v1:%E5%85%B0', { threads: [{ id: 't', projectId: 'p1', documentKind: 'chat' }] });
   keep('davedu-chat-v1:%E5%85%B0:t', { history: [{ image: { status: 'failed' } }, { text: 'x' }] });
@@ -85,7 +85,7 @@ async function context(): Promise<ProjectContext> {
   return made;
 }
 
-it('warns of running work and removes all the same', async () => {
+it('warns about running work, and removes the project if the user agrees', async () => {
   tasks('processing');
   const fired: string[] = [];
   for (const name of ['davedu:project-change', 'davedu:project-deleted']) window.addEventListener(name, () => fired.push(name));
@@ -108,7 +108,7 @@ it('warns of running work and removes all the same', async () => {
   await vi.waitFor(async () => expect(await orderedImages('mei')).toMatchObject([{ id: 'b' }]));
 });
 
-it('removes nothing when the account changed while it asked', async () => {
+it('removes nothing when the account changes while the question is open', async () => {
   const mine = await context();
   asks.mockImplementationOnce(async () => {
     await mine.setOwner('lan');

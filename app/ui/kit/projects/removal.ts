@@ -1,6 +1,6 @@
 /**
- * Taking a project out of the list. Its files stay, and so does what was paid for: running work never forbids a removal, it only
- * makes the question a warning.
+ * Removes a project from the list. Its files stay, and so does everything that was paid for. Running work doesn't prevent the
+ * removal: the question to the user then only becomes a warning.
  */
 import { databases } from '../../../rules/databases.ts';
 import { pageEvent } from '../../../rules/events.ts';
@@ -15,7 +15,7 @@ import { siteConfirm } from '../site-dialogs.tsx';
 import { stored } from '../stored.ts';
 import type { ProjectContext } from './context.ts';
 
-/** Any other status makes the question before a removal warn of running work. */
+/** A task with any other status counts as running, and the question before a removal warns about it. */
 const FINISHED_TASK = new Set(['succeed', 'succeeded', 'completed', 'failed', 'submit_failed', 'cancelled', 'canceled']);
 const RUNNING_JOB = new Set(['preparing', 'submitting', 'processing', 'saving']);
 
@@ -23,7 +23,7 @@ const objects = (list: unknown): JsonObject[] => (Array.isArray(list) ? list.fil
 const unfinished = (job: JsonObject) => job['status'] !== 'completed' && job['status'] !== 'failed';
 const record = (key: string): JsonObject => objectOf(JSON.parse(stored(key).get() || '{}'));
 
-/** The records of a database that another page may have made; none when nobody has. */
+/** The records of a database that another page may have made. Empty if the database doesn't exist. */
 async function recordsOf(schema: (typeof databases)['creativeCanvas' | 'workflowVideo'], store: string): Promise<JsonObject[]> {
   const found = database<Record<string, JsonObject>>(schema);
   if (!(await found.exists())) return [];
@@ -47,7 +47,7 @@ function chatRuns(owner: string, id: string): boolean {
     });
 }
 
-/** Fails with the first thing of the project that is still at work. */
+/** Throws if any work of the project is still running. The message names the first kind that was found. */
 export async function checkProjectIdle(owner: string, id: string): Promise<void> {
   const running = (what: string) => new Failure(`这个项目${what}，请完成后再删除。`);
 

@@ -1,5 +1,5 @@
-// The places of the video page that speak of its project: the home view, the way back from the assets, the way to the saved works.
-// They belong to other parts of the page; here they are only filled in.
+// Fills in the places of the video page that depend on its project: the home view, the link back from the assets, and the button
+// for the saved works. The places themselves belong to other parts of the page.
 import { readGlobal } from '../../../rules/globals.ts';
 import { isProjectPage } from '../../../rules/routes.ts';
 import type { DaveduLocalResults } from '../contracts/projects.ts';
@@ -27,7 +27,7 @@ function addWorksEntry(context: ProjectContext): HTMLElement {
   return entry;
 }
 
-/** Whoever came to the assets from the script workbench goes back there. */
+/** Takes a user who came to the assets from the script workbench back there. */
 function createWayBack(): (projectId: string) => void {
   let usual: { view: string | undefined; label: string } | null = null;
   return projectId => {
@@ -49,7 +49,7 @@ function createWayBack(): (projectId: string) => void {
   };
 }
 
-/** Returns what fills them in anew. */
+/** Returns a function that fills the places in again. */
 export function installVideoPlaces(context: ProjectContext, home: HTMLElement): () => void {
   const entry = addWorksEntry(context);
   const heading = home.querySelector('header h2');

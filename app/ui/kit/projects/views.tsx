@@ -34,7 +34,7 @@ export function mountProjectViews(context: ProjectContext): void {
 
   context.draw = () => {
     if (hub) render(<Hub context={context} />, hub);
-    // Until the list has arrived nobody knows whether the rail will show the project in the bar's place.
+    // Before the list has arrived, it isn't known whether the rail will show the project instead of the bar.
     bar.hidden = !context.owner || !(context.loaded || context.error) || document.body.classList.contains('chat-page');
     render(<Bar context={context} />, bar);
     drawPlaces();

@@ -1,5 +1,5 @@
-// The web edition has no hub: each account works in one project of its own, which the context finds or makes. The page shows the
-// state that it is told.
+// The web edition has no hub: each account works in one project of its own, which the context finds or makes. An event tells the
+// page the current state.
 import { sha256 } from '../../../rules/bytes.ts';
 import { pageEvent } from '../../../rules/events.ts';
 import type { LocalProject } from '../contracts/projects.ts';

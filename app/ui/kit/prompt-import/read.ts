@@ -1,4 +1,4 @@
-// Reads the prompts of a file with the reader that its name calls for, each within a time limit.
+// Reads the prompts of a file. The file's name decides which reader is used, and each has a time limit.
 import { Failure } from '../../../rules/failure.ts';
 import { pageFiles } from '../../../rules/page-files.ts';
 import { type PromptCandidate, promptCandidate, TEMPLATE_LIMIT } from '../../../rules/prompt-files.ts';
@@ -63,7 +63,7 @@ async function readInWorker(file: File, signal?: AbortSignal): Promise<PromptCan
   }
 }
 
-/** Only documents are held to `maxCharacters` here; of other files the chooser says which prompt is too long. */
+/** `maxCharacters` applies only to documents. For other files, the chooser tells the user which prompt is too long. */
 export async function readPromptCandidates(
   file: File,
   { signal, maxCharacters = TEMPLATE_LIMIT }: { signal?: AbortSignal; maxCharacters?: number } = {},

@@ -19,7 +19,7 @@ async function rarWithLink(): Promise<File> {
   return new File([data], 'link.rar');
 }
 
-/** What macOS packs beside every file. */
+/** Like the file that macOS adds to an archive for each packed file. */
 const companion = (name: string) => new File([Uint8Array.of(0, 5, 22, 7)], name);
 const json = (value: unknown) => new File([JSON.stringify(value)], 'a.json');
 

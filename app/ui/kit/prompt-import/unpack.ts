@@ -11,7 +11,7 @@ interface Entry {
   data: Uint8Array;
 }
 
-/** Gives the program of the RAR reader. */
+/** Loads the WebAssembly program of the RAR reader. */
 type RarDecoder = () => Promise<ArrayBuffer>;
 
 const FILE_LIMIT = 33 * 1024 * 1024;
@@ -54,7 +54,7 @@ async function readRar(data: Uint8Array, decoder: RarDecoder): Promise<Entry[]> 
       return { path: rarPath(fileHeader.name), data: extraction };
     });
   } catch (error) {
-    // The reader looks for the data of a link, which has none.
+    // The reader throws a TypeError for a link, because a link has no data.
     throw error instanceof TypeError ? new Failure(RAR_UNREADABLE, { cause: error }) : error;
   }
 }
@@ -92,7 +92,7 @@ export async function promptsInFile(file: File, decoder: RarDecoder): Promise<Pr
   return chosen.flatMap(({ path, data }) => promptTextCandidates(decodeImportText(data), path));
 }
 
-/** The RAR reader's own failures carry a reason, and words that are not meant for a user. */
+/** The RAR reader's own errors have a `reason`, and a message that isn't meant for users. */
 export function unpackFailureText(error: unknown): string {
   const reason = error instanceof Error && 'reason' in error ? String(error.reason) : '';
   if (!reason) return messageOf(error, '提示词文件读取失败');

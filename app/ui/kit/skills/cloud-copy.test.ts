@@ -41,7 +41,7 @@ test.each([
   expect([written, vi.getTimerCount()]).toEqual([sentLater, 0]);
 });
 
-test('what does not get through is tried ever more seldom, and never while a form is open', async () => {
+test('a failed sync is tried again after longer and longer waits, and never while a form is open', async () => {
   let asked = 0;
   let isEditing = false;
   const answer = () => Response.json({ ok: false, error: String(++asked) }, { status: 503 });
@@ -68,7 +68,7 @@ test('what does not get through is tried ever more seldom, and never while a for
   await vi.waitUntil(() => asked === before + 1);
 });
 
-test('a package with a file that could not be read does not take the place of a good copy', async () => {
+test('a package with a file that could not be read does not replace a good copy', async () => {
   const answer = vi.fn((id?: string) => Response.json({ ok: id === undefined, protocol: 2, incremental: true }));
   const { sync, show } = library(answer, undefined, { files: [{ path: 'SKILL.md', data: null }] });
   await sync();

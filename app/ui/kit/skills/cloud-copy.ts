@@ -7,7 +7,7 @@ import { jsonFile } from '../long-text.ts';
 import { entriesOf, personalSkillAsset, type SkillLibraryHost } from './entries.ts';
 
 const PATH = '/api/user/personal-skills';
-/** Names the notice under which the user saves: administrators can read what is copied. */
+/** Tells the cloud which notice the user has seen: that administrators can read the copies. */
 const DISCLOSURE = 'library-admin-visible-v1';
 const LARGEST_WRITE = 64 * 1024 * 1024;
 const RETRY_MS = 20_000;
@@ -27,14 +27,14 @@ const statusOf = (error: unknown): number => (error instanceof Failure && error.
 /** Gives the number of entries that the cloud holds afterwards. */
 async function copyChanges(host: SkillLibraryHost): Promise<number> {
   const { session } = host;
-  // The cloud first: what another window writes after this reading makes our writes fail instead of being overwritten.
+  // Read the cloud first. If another window writes after this, our writes fail instead of overwriting its changes.
   const cloud = await session.request<CloudState>(PATH);
   await host.refresh();
   const entries = entriesOf(host);
   if (cloud.protocol !== 2) throw new Failure('平台尚未支持逐份同步，请更新服务端后重试。', { status: 426 });
 
   let held = { revision: cloud.revision, count: entries.length };
-  /** `more`: a further field as JSON, which may be long and is written only once. */
+  /** `more`: another field as finished JSON. It may be long, so it isn't converted a second time. */
   const write = async (change: object, ...more: BlobPart[]) => {
     const fields = JSON.stringify({ disclosure: DISCLOSURE, revision: held.revision, ...change });
     const text = new Blob([fields.slice(0, -1), ...more, '}']);
@@ -64,14 +64,14 @@ async function copyChanges(host: SkillLibraryHost): Promise<number> {
 
 interface CloudCopyOptions {
   show(text: string, failed?: boolean): void;
-  /** A form is open: a sync would take it out of use under the user's hands. */
+  /** Whether a form is open. A sync would disable it while the user is typing. */
   isEditing(): boolean;
 }
 
 interface CloudCopy {
-  /** To be called inside an operation. It fails only when the session has ended. */
+  /** Call this inside an operation of the session. It fails only when the session has ended. */
   sync(): Promise<void>;
-  /** Does what a form has put off, once it is closed. */
+  /** Call this when a form was closed. Runs the sync that was put off while it was open. */
   resume(): void;
 }
 

@@ -6,7 +6,7 @@ import type { LibrarySession } from '../assets/library-session.ts';
 import type { LibraryAsset } from '../contracts/projects.ts';
 
 export interface SkillEntry extends LibraryAsset {
-  /** The data of a file that has got lost on the disk is null. */
+  /** The `data` of a file is null if the file is missing on the disk. */
   skillPackage?: SkillPackage | null;
   skillNote?: string;
   skillNoteVersion?: number;
@@ -14,19 +14,19 @@ export interface SkillEntry extends LibraryAsset {
   updatedAt?: string;
 }
 
-/** How an entry's id begins. It never changes. */
+/** An entry's id begins with its type, so the type never changes. */
 export type SkillType = 'skill' | 'template';
 export const TYPE_NAMES: Record<SkillType, string> = { skill: 'Skill', template: '提示词模板' };
 export const typeOf = ({ id }: SkillEntry): SkillType => (id.startsWith('skill-') ? 'skill' : 'template');
 
 export interface SkillLibraryHost {
-  /** Once it has left the page, the library draws and sends nothing more. */
+  /** Once this element has left the page, the library draws and sends nothing more. */
   root: HTMLElement;
   session: LibrarySession;
-  /** Reads the account's assets anew. */
+  /** Reads the account's assets again. */
   refresh(): Promise<void>;
   getAssets(): readonly LibraryAsset[];
-  /** What was put off while a form was open can be done. */
+  /** Called when a form was closed. Work that was put off while it was open can run now. */
   formClosed?(): void;
   /** Appends the text to the prompt from which the library was opened. */
   apply?(text: string): Promise<void>;
@@ -48,7 +48,7 @@ const MOST_NAMED = 12;
 export const namesOf = (paths: readonly string[]): string =>
   paths.slice(0, MOST_NAMED).join('、') + (paths.length > MOST_NAMED ? ` 等 ${paths.length} 个` : '');
 
-/** Older versions kept such a text in place of a Skill of the service. */
+/** Older versions stored this text in place of a Skill that the service keeps. */
 export const skillReference = (id: string, version: number): string => `【本站Skill:${id}:${version}】`;
 export const isSiteSkill = ({ prompt = '' }: SkillEntry): boolean =>
   /^【本站Skill(?:预览)?:[\w-]{1,100}:[1-9]\d*】$/.test(prompt);

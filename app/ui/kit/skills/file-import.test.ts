@@ -14,13 +14,13 @@ test.each<[file: string, content: BlobPart, type: string, name: string, files?: 
   ['table.xlsx', 'PK\x03\x04', 'skill', 'table', 'SKILL.md,assets/table.xlsx'],
   ['data.bin', `PK\x05\x06${'\0'.repeat(18)}`, 'skill', 'data', 'SKILL.md,assets/data.bin'],
   ['.env', 'a\0b', 'skill', '.env', 'SKILL.md,assets/.env'],
-])('%s comes in', async (file, content, type, name, files) => {
+])('%s is imported', async (file, content, type, name, files) => {
   const imported = await readSkillFile(new File([content], file));
   expect(describeImport(file, imported)).toEqual({ type, name });
   expect(imported.skillPackage?.files.map(({ path }) => path).join()).toBe(files);
 });
 
-test('a Skill that macOS has packed is that Skill, without the files that macOS adds', async () => {
+test('a Skill in a ZIP file made by macOS is imported without the files that macOS adds', async () => {
   const files = ['写作/SKILL.md', '__MACOSX/写作/._SKILL.md'].map(name => ({ name, data: new Blob(['正文']) }));
   const zip = new File([await writeZip(files, { tooLarge: '' })], '写作.zip');
   expect((await readSkillFile(zip)).skillPackage?.files.map(({ path }) => path)).toEqual(['SKILL.md']);

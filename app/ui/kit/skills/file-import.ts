@@ -1,5 +1,5 @@
-// What a chosen file or folder becomes: a Skill's text, or a package. A file that is no text is never parsed; it is kept byte for
-// byte beside a note that the user completes.
+// Turns a chosen file or folder into a Skill's text or a package. A file that isn't text is never parsed: it is kept unchanged,
+// beside a note that the user completes.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import {
   decodeMarkedText,
@@ -26,7 +26,7 @@ export const SKILL_FILE_ACCEPT = '';
 export const SKILL_FILE_HELP =
   '可选择任意格式文件。.skill / ZIP 技能包自动识别；UTF-8 / 带 BOM 的 UTF-16 文本读取正文。PDF、Word、图片等其他文件原样保存为附件，请补充使用说明；附件不会自动解析或执行。文件夹须包含 SKILL.md。文件包最多 512 个文件、合计 32 MiB、单文件 16 MiB；单份文本正文不设字数限制。';
 
-/** Many of these are ZIP archives inside. */
+/** Documents, which are kept as attachments. They are checked before ZIP files, because many of them are ZIP files inside. */
 const DOCUMENT = /\.(?:pdf|docx?|xlsx?|pptx?|od[tsp]|rtf|pages|numbers|key|epub)$/i;
 
 const HEAD_BYTES = 65_536;
@@ -48,7 +48,7 @@ export async function readSkillFile(file: File): Promise<ImportedSkill> {
   const name = file.name.replace(/\.[^.]+$/, '') || file.name;
   const isNamedZip = /\.zip$/i.test(file.name);
   if (isNamedZip) assertArchiveSize(file.size);
-  // Enough to know most files by, before gigabytes are read for nothing.
+  // The beginning is enough to recognise most files, without reading gigabytes.
   const head = await bytesOf(file.slice(0, HEAD_BYTES));
   const beginning = String.fromCharCode(...head.subarray(0, 5));
   if (DOCUMENT.test(file.name) || /^(?:image|audio|video)\//.test(file.type) || beginning === '%PDF-')
@@ -77,7 +77,7 @@ export async function readSkillFolder(chosen: readonly File[]): Promise<Imported
   return { ...packageFromFiles(files), name: files[0]?.path.split('/')[0] ?? '' };
 }
 
-/** Whether a file is a Skill or a mere template, and what it calls itself in the block at its top. */
+/** Whether a file is a Skill or only a template, and its name: the one in the block at its top, if it has one. */
 export function describeImport(fileName: string, imported: ImportedSkill): { type: 'skill' | 'template'; name: string } {
   const lines = imported.content.split(/\r\n?|\n/);
   const opening = lines.findIndex(line => line.trimEnd() === '---');

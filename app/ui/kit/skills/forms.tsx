@@ -13,7 +13,7 @@ export const TYPE_OPTIONS = (['skill', 'template'] as const).map(value => ({ val
 interface FormProps {
   library: SkillLibrary;
   title: string;
-  /** The words of the button that saves. */
+  /** The label of the save button. */
   saves: string;
   save(): unknown;
   /** The button of the list that gets the focus when the form is cancelled. */
@@ -25,7 +25,7 @@ interface FormProps {
 function Form({ library, title, saves, save, opener, foot, children }: FormProps): VNode {
   const { root, session } = library.host;
   const form = useRef<HTMLFormElement>(null);
-  // An import opens the form while its fields are still out of use.
+  // An import opens the form while its fields are still disabled, and they can take the focus only afterwards.
   useEffect(() => {
     if (!session.busy && !form.current?.contains(document.activeElement))
       form.current?.querySelector<HTMLElement>('.input')?.focus();

@@ -50,7 +50,7 @@ export interface NoteForm {
 
 const pathOf = (id: string) => `${ASSETS}/${encodeURIComponent(id)}`;
 
-/** Text by text: packages of megabytes would take long to be put into words. */
+/** Compares text by text: packages of many megabytes would take long to encode as JSON. */
 function isSameContent(one: SkillEntry, other?: SkillEntry): boolean {
   const [files, others] = [one, other].map(entry => entry?.skillPackage?.files ?? []) as [PackageFile[], PackageFile[]];
   return (
@@ -97,7 +97,7 @@ export class SkillLibrary {
     this.draw();
   }
 
-  /** Runs an operation that ends by saying what it has done. */
+  /** Runs an operation, and shows the message that it returns. */
   private act(label: string, work: () => Promise<string>): Promise<void> {
     const { session } = this.host;
     return session.run(async () => session.message(await work()), label);
@@ -172,7 +172,7 @@ export class SkillLibrary {
     this.form = form;
     this.draw();
     if (form) return;
-    // Whoever closes the form has something to say first.
+    // Wait until the code that closes the form has set its own message.
     setTimeout(() => {
       if (this.form) return;
       this.host.formClosed?.();

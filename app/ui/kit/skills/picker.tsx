@@ -4,7 +4,7 @@ import { readGlobal } from '../../../rules/globals.ts';
 import type { DaveduLocalResults } from '../contracts/projects.ts';
 import { Button } from '../design/button.tsx';
 
-/** Beside a prompt: opens the account's Skills in the works center, which appends the chosen one to that prompt. */
+/** A button beside a prompt. It opens the account's Skills in the works center, which appends the chosen one to that prompt. */
 export function SkillPicker(): VNode | null {
   const works = readGlobal<DaveduLocalResults>(window.top, 'DaveduLocalResults');
   if (!works) return null;

@@ -77,7 +77,7 @@ function Card({ library, entry }: { library: SkillLibrary; entry: SkillEntry }):
   );
 }
 
-/** Empties the picker, or the same files could not be chosen again. */
+/** Empties the picker. Otherwise the same files couldn't be chosen again. */
 function takeFiles(picker: HTMLInputElement): File[] {
   const files = [...(picker.files ?? [])];
   picker.value = '';
@@ -186,14 +186,14 @@ function Library({ library }: { library: SkillLibrary }): VNode {
 
 export interface SkillLibraryView {
   render(): void;
-  /** Inside an operation of the host. */
+  /** Call this inside an operation of the host's session. */
   sync(): Promise<void>;
   canLeave(): Promise<boolean>;
   isDirty(): boolean;
   /** A form is open, changed or not. */
   isEditing(): boolean;
   discard(): void;
-  /** The first time only. */
+  /** Puts the focus into the search field, but only the first time. */
   focus(): void;
 }
 

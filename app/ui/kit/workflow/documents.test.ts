@@ -40,14 +40,14 @@ async function failedChange(kind: typeof fault) {
 it.each([
   ['before', 2],
   ['after', 1],
-] as const)('a change cut off %s it was applied is applied once after a reload', async (kind, count) => {
+] as const)('a change that is interrupted %s it was applied is applied exactly once after a reload', async (kind, count) => {
   await failedChange(kind);
   const { document, value } = await loaded();
   await document.flush();
   expect([value, saved.value, saved.revision, writes.length, new Set(writes).size]).toEqual(['二稿', '二稿', 1, count, 1]);
 });
 
-it('drops a change that is refused for good, and sends the next under a new id', async () => {
+it('drops a change that is refused for good, and sends the next one under a new id', async () => {
   const document = await failedChange(413);
   document.stage('三稿');
   await document.flush();
@@ -55,7 +55,7 @@ it('drops a change that is refused for good, and sends the next under a new id',
   expect(writes[0]).not.toContain(saved.mutationId);
 });
 
-it('keeps edits that a newer revision has overtaken, and writes no more', async () => {
+it('keeps local edits when there is a newer revision, and writes nothing more', async () => {
   const first = await failedChange(409);
   saved = { revision: 5, mutationId: 'other', value: '别人的' };
   const { document, value } = await loaded();

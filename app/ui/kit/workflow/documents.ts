@@ -33,7 +33,7 @@ export async function workflowRequest<Reply = DocumentReply>(
     message: ownWords,
     fallback,
   }).catch(error => {
-    // The status of a reply that can't be read says nothing about what became of a change.
+    // When the reply can't be read, its status doesn't tell whether a change was saved. So the failure gets no status.
     if (error instanceof RequestFailure && error.detail !== undefined && !Object.keys(error.reply).length)
       throw new Failure(error.message);
     throw error;
@@ -110,7 +110,7 @@ export class ProjectDocument<Value = unknown> {
     this.write();
     this.onStatus('pending');
     clearTimeout(this.timer);
-    // A failure has been reported through the status by then.
+    // `onStatus` has already reported a failure.
     this.timer = setTimeout(() => this.flush().catch(() => {}), SEND_DELAY_MS);
   }
 
@@ -152,7 +152,7 @@ export class ProjectDocument<Value = unknown> {
       if (status === CONFLICT) this.blocked = true;
       if (REFUSED_FOR_GOOD.includes(status)) {
         record.pending = null;
-        // What another page has stored meanwhile stays; the next check reports it.
+        // Keep what another page has stored since then. The next check reports it.
         if (localStorage.getItem(this.key) === this.storedText) this.write();
       }
       this.onStatus(this.blocked ? 'conflict' : 'error', error);

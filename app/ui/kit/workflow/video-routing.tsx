@@ -22,7 +22,7 @@ interface VideoQueuePanel {
   /** Asks for the queue's exclusive lease; false when another window holds it. */
   lease(): Promise<boolean>;
   release?(): void;
-  /** Reads the stored run anew, under the lease, and makes it the panel's. */
+  /** Reads the stored run again, under the lease, and gives it to the panel. */
   reread(): Promise<WorkflowVideoRun>;
   /** Saves the panel's run. */
   checkpoint(): Promise<void>;

@@ -8,7 +8,7 @@ import type { WorkflowVideoRun } from '../../../rules/workflow/video-run.ts';
 import { abortedAs, database } from '../database.ts';
 import { stored } from '../stored.ts';
 
-/** What a restore needs to be finished or undone. It lies beside the runs, so that one transaction writes them and says so. */
+/** What a restore needs to be completed or undone. Stored beside the runs, so that one transaction can write both. */
 interface RestoreRecord {
   key: string;
   committed: boolean;
@@ -22,7 +22,7 @@ export async function readVideoRun(owner: string, scope: string): Promise<Workfl
   return record && !('committed' in record) ? record : null;
 }
 
-/** Gives the new revision. The caller's run takes it only once it is stored, so a failed save can be tried again. */
+/** Returns the new revision. The caller's run gets it only after the save, so that a failed save can be tried again. */
 export async function saveVideoRun(run: WorkflowVideoRun): Promise<number> {
   const write = db.run(['runs'], 'readwrite', async tx => {
     const record = await tx.get('runs', run.key);
@@ -35,7 +35,7 @@ export async function saveVideoRun(run: WorkflowVideoRun): Promise<number> {
   return run.revision;
 }
 
-/** Writes all runs and notes it in the restore's record, or nothing. `expected` holds, by key, the records as the caller read them. */
+/** Writes all runs and marks the restore as committed, or changes nothing. `expected` holds the records that the caller read. */
 export async function commitRestoredRuns(
   runs: readonly WorkflowVideoRun[],
   expected: Readonly<Record<string, unknown>>,
@@ -60,7 +60,7 @@ export async function readRestore(key: string): Promise<Omit<RestoreRecord, 'key
   return record && 'journal' in record ? record : null;
 }
 
-/** Takes the place of an earlier restore's record; null removes it. */
+/** Replaces the record of an earlier restore. Null removes it. */
 export async function writeRestore(key: string, journal: unknown, committed = false): Promise<void> {
   await db.run(['runs'], 'readwrite', async tx => {
     if (journal === null) await tx.delete('runs', key);

@@ -25,7 +25,7 @@ test('a failed write can be tried again, and a stale copy is refused', async () 
   await expect(saveVideoRun(stale)).rejects.toThrow('另一窗口更新了此项目队列');
 });
 
-test('a restore writes every run and notes it, or nothing', async () => {
+test('a restore writes all runs and is marked as committed, or changes nothing', async () => {
   const [fresh, present] = [runOf('p2'), runOf('p3')];
   await saveVideoRun(present);
   await writeRestore('m', 'journal');
@@ -36,7 +36,7 @@ test('a restore writes every run and notes it, or nothing', async () => {
   expect(await state()).toEqual([fresh, true]);
 });
 
-test('the routing dialog stores a confirmed route and gives the lease back', async () => {
+test('the routing dialog stores a confirmed route and releases the lease', async () => {
   const run = runOf('p4');
   const offer = { durations: [5], ratios: ['16:9'], variants: [{ resolution: '720p', price: 2 }] };
   const release = vi.fn();

@@ -1,5 +1,5 @@
-// One episode's way from novel text to screenplay, inside a task of the studio. The request is saved before it is sent; a run
-// that finds one saved only reads its answer.
+// Turns one episode's novel text into a screenplay, as a task of the studio. The request is saved before it is sent. If a saved
+// request exists, only its answer is read.
 import { Failure } from '../../../rules/failure.ts';
 import { objectOf } from '../../../rules/records.ts';
 import { type StyleRef, styleReference } from '../../../rules/studio-styles.ts';
@@ -21,7 +21,7 @@ export interface AdaptationRun {
   episode: StudioEpisode;
 }
 
-/** Everything that can be refused without paying. `check` runs after every wait. */
+/** Runs every check that can refuse the adaptation, before anything is paid. `check` is called after every wait. */
 export async function prepareAdaptation(
   { studio, task, episode }: AdaptationRun,
   choice: TemplateChoice,
@@ -56,13 +56,13 @@ export async function prepareAdaptation(
 interface AdaptOptions {
   /** Absent when the run only resumes. */
   input?: AdaptationInput;
-  /** The user asked to send again, under its own id, a request that never reached the cloud. */
+  /** The user clicked to send the saved request again, with the same id, because it never reached the cloud. */
   resubmit?: boolean;
 }
 
 async function fetchResult({ studio, task, episode }: AdaptationRun, { input, resubmit }: AdaptOptions): Promise<void> {
   const { title } = episode;
-  // A new request replaces the whole record, with the failed request that it may hold.
+  // A new request gets a new record. The old record, which may hold a failed request, is replaced.
   const record: EpisodeAdaptation = episode.adaptation?.request ? episode.adaptation : { source: episode.script };
   if (record.request) task.message(`正在查询 ${title} 的原改编请求…`);
   const result = await sendDurable({
@@ -102,7 +102,7 @@ async function fetchResult({ studio, task, episode }: AdaptationRun, { input, re
       );
     },
   });
-  // Not undone when the save fails: the answer is paid for, and the stored draft still holds the request that leads to it.
+  // Keep the result in memory even if this save fails: it is paid for. The stored draft still has the request to read it again.
   record.result = result;
   record.requestId = record.request?.requestId;
   delete record.request;

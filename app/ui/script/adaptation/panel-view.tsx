@@ -1,4 +1,4 @@
-// The adaptation as the intake dialog shows it for the current episode, and as the workbench shows it once that dialog is closed.
+// Shows the adaptation: of the current episode in the intake dialog, and of the latest one in the workbench.
 import './adaptation.css';
 import type { ComponentChildren, VNode } from 'preact';
 import { useState } from 'preact/hooks';

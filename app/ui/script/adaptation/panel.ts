@@ -1,4 +1,4 @@
-// The adaptation of novel episodes: starting, stopping and resuming it, and confirming the screenplay that came of it.
+// Adapts novel episodes: starts, stops and resumes an adaptation, and confirms the finished screenplay.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { changeDraft, remember } from '../../kit/draft-change.ts';
 import { mayResubmit } from '../../kit/durable-request.ts';
@@ -21,7 +21,7 @@ export function createStudioAdaptation(studio: StudioContext) {
   let confirming = false;
   let last: { task: StudioTask; episode: StudioEpisode } | undefined;
 
-  /** Of the open draft. */
+  /** The template choice of the open draft. */
   function choice(): TemplateChoice | undefined {
     const draft = studio.draft();
     if (templateChoice?.draft !== draft) templateChoice = draft && new TemplateChoice(studio, draft);
@@ -38,7 +38,7 @@ export function createStudioAdaptation(studio: StudioContext) {
     const own = choice();
     running = episode;
     own?.say('');
-    // What the studio last said was about the step before this one.
+    // The studio's status line still shows a message about the previous step.
     if (options.prepare) studio.status('');
     try {
       const task = await studio.start(async task => {
@@ -67,7 +67,7 @@ export function createStudioAdaptation(studio: StudioContext) {
       throw new Failure('当前集已变化，请先完成分集再转换');
   }
 
-  /** The main button. */
+  /** Called by the panel's main button. */
   async function generateOrResume(): Promise<void> {
     const own = choice();
     const episode = studio.episode();
@@ -95,7 +95,7 @@ export function createStudioAdaptation(studio: StudioContext) {
     studio.save().catch(error => choice()?.say(messageOf(error), true));
   }
 
-  /** Rejects with a message for whoever offered the button. */
+  /** Throws when it can't confirm. The view that has the button shows the message. */
   async function confirmReview(episode = studio.episode()): Promise<void> {
     if (working() || studio.locked()) return;
     confirming = true;

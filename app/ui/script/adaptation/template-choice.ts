@@ -1,5 +1,5 @@
-// The template that steers a project's adaptations. One choice belongs to one draft: another draft gets a new one, so that
-// nothing begun for the old draft can reach it.
+// The template that a project's adaptations use. Each draft has its own choice, so work begun for one draft can't change
+// another.
 import { Failure } from '../../../rules/failure.ts';
 import { promptRows } from '../../../rules/library-items.ts';
 import { TEMPLATE_LIMIT } from '../../../rules/prompt-files.ts';
@@ -48,7 +48,7 @@ export class TemplateChoice {
     this.reset();
   }
 
-  /** Back to what is saved. */
+  /** Drops unsaved changes. */
   reset(): void {
     this.chosen = structuredClone(adaptationSettings(this.draft).template);
     this.saved = JSON.stringify(this.chosen);
@@ -70,7 +70,7 @@ export class TemplateChoice {
     this.studio.render();
   }
 
-  /** One thing at a time; its failure goes to the note. */
+  /** Does nothing while other work is running. A failure is shown in the note. */
   async work(kind: 'loading' | 'saving', work: () => unknown): Promise<void> {
     if (this.working || this.studio.locked()) return;
     this.working = kind;
@@ -98,7 +98,7 @@ export class TemplateChoice {
     }
   }
 
-  /** The list: what the project has at hand, then the rest of the library. */
+  /** The entries of the list: first the default, the user's files and the chosen template, then the rest of the library. */
   entries(): { own: TemplateEntry[]; library: TemplateEntry[] } {
     const { chosen } = this;
     const pick = (template: AdaptationTemplate) => () => this.pick(async () => structuredClone(template));

@@ -1,10 +1,10 @@
-// What the asset panels use of the studio.
+// The parts of the studio that the asset panels use.
 import { Failure } from '../../../rules/failure.ts';
 import { projectAssets } from '../core/catalog.ts';
 import type { NovelScriptDraft, StudioAsset } from '../core/types.ts';
 import type { StudioContext } from '../studio/contract.ts';
 
-/** Panels that only touch pictures, voices and the catalog wait for `blocked`; those that set up a request wait for `locked`. */
+/** Panels that only change pictures, voices or the catalog check `blocked`. Panels that set up a request check `locked`. */
 export type AssetHost = Pick<
   StudioContext,
   | 'projectId'
@@ -33,9 +33,9 @@ export function openDraft(host: Pick<AssetHost, 'draft'>): NovelScriptDraft {
   return draft;
 }
 
-/** Every version of the whole series. */
+/** All asset versions of the whole series. */
 export const catalogOf = (host: Pick<AssetHost, 'draft'>): StudioAsset[] => projectAssets(host.draft());
 
-/** The assets of the whole series or of the selected episode, whichever is shown; of all kinds. */
+/** The assets of all kinds, from the whole series or from the selected episode, depending on the view. */
 export const assetsInView = (host: AssetHost): StudioAsset[] =>
   host.view.assetScope === 'all' ? catalogOf(host) : (host.episode()?.assets ?? []);

@@ -43,7 +43,7 @@ export interface PanelDialog {
   redraw(): void;
 }
 
-/** A dialog that is drawn from its owner's state, anew with every redraw of the page. A stray click drops nothing typed. */
+/** A dialog that is drawn again with every redraw of the page. A click beside it doesn't close it, so no typed text is lost. */
 export function panelDialog(view: () => ComponentChildren, options: Omit<DialogOptions, 'body'>): PanelDialog {
   let shown: OpenDialog | undefined;
   return {
@@ -72,7 +72,7 @@ interface HeadProps {
   onClose(): void;
 }
 
-/** It takes the first focus, so that no button of a dialog that has just opened looks chosen. */
+/** The head takes the first focus. Otherwise a button would look selected when the dialog opens. */
 export function DialogHead({ title, hint, closeLabel, disabled, onClose }: HeadProps): VNode {
   return (
     <header class="dialog-head" tabIndex={-1}>

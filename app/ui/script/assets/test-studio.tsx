@@ -1,4 +1,4 @@
-// A studio for the tests of the asset panels: a real draft, and a store that can be made to fail.
+// A studio for the tests of the asset panels, with a real draft and with saves that can be made to fail.
 import { render } from 'preact';
 import { expect, onTestFinished, vi } from 'vitest';
 import type { LibraryAsset } from '../../kit/contracts/projects.ts';
@@ -33,7 +33,7 @@ export const item = (id: string, more: Partial<LibraryAsset> = {}): LibraryAsset
   ...more,
 });
 
-/** One episode for each list. */
+/** A draft with one episode for each list of assets. */
 export function draftWith(...casts: StudioAsset[][]): NovelScriptDraft {
   const episodes = casts.map((_, index) => newEpisode({ title: `第${index + 1}集`, script: '夜', inputKind: 'script' }));
   const studio = { style: 'ink', styleChoice: { type: 'preset', id: 'ink', version: 1 }, extractionKind: 'character' };
@@ -43,7 +43,7 @@ export function draftWith(...casts: StudioAsset[][]): NovelScriptDraft {
   return draft;
 }
 
-/** Gives the episode a finished extraction that has found these. */
+/** Gives the episode a finished extraction with these results. */
 export function extracted(draft: NovelScriptDraft, episode: StudioEpisode, found: StudioAsset[]): StudioBatch {
   const batch = makeStudioBatch('assets', episode, draft);
   batch.jobs = [{ text: episode.script, result: { assets: found.map(one => ({ ...one, manual: false, prompt: '' })) } }];
@@ -132,7 +132,7 @@ export function showPanels(
   return { host, panels, library };
 }
 
-/** The newest control of that name that a user could press. */
+/** Presses the newest enabled button whose name begins with this text. */
 export async function press(name: string): Promise<void> {
   const button = await vi.waitFor(() => {
     const found = [...document.querySelectorAll('button')].findLast(

@@ -1,4 +1,4 @@
-// Everything about adaptation that a stored draft may hold.
+// Checks the adaptation data of a stored draft.
 import { Failure } from '../../../rules/failure.ts';
 import { TEMPLATE_LIMIT } from '../../../rules/prompt-files.ts';
 import { validateAdaptationRequest } from '../../../rules/script/requests.ts';

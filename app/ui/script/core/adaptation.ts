@@ -1,5 +1,5 @@
-// An episode's text takes one of two roads: a novel text is adapted into a screenplay and reviewed, a finished script goes
-// straight to the storyboard. Every operation here refuses before it changes anything.
+// An episode's text is prepared in one of two ways: a novel is adapted into a screenplay and reviewed, a finished script goes
+// directly to the storyboard. Operations here check everything first, so one that refuses has changed nothing.
 import { Failure } from '../../../rules/failure.ts';
 import { TEMPLATE_LIMIT } from '../../../rules/prompt-files.ts';
 import { isObject } from '../../../rules/records.ts';
@@ -23,7 +23,7 @@ export const directStoryboard = (episode: Episode): boolean => episode?.processi
 export const needsAdaptation = (episode: Episode): boolean =>
   episode?.inputKind === 'novel' && !directStoryboard(episode) && !episode.adaptation?.applied;
 
-/** The episode's text, or a part that it is to be divided into, is longer than one adaptation takes. */
+/** Whether the episode's text, or a part that it will be split into, is too long for one adaptation. */
 export const isTooLongToAdapt = (episode: Episode, text = episode?.script): boolean =>
   needsAdaptation(episode) && (text?.length ?? 0) > ADAPTATION_SOURCE_LIMIT;
 
@@ -32,17 +32,17 @@ export const needsScriptReview = (episode: Episode): boolean =>
 
 export const needsScriptPreparation = (episode: Episode): boolean => needsAdaptation(episode) || needsScriptReview(episode);
 
-/** A paid screenplay is on its way, or stored and not yet applied. It fits only the text as it is now. */
+/** Whether a paid screenplay was requested, or is stored but not applied. It fits only the episode's current text. */
 export function awaitsAdaptation(episode: Episode): boolean {
   const { request, result, applied, source } = episode?.adaptation ?? {};
   return Boolean(request || (result && !applied && episode?.script === source));
 }
 
-/** Batches and shots are made of the episode's text as it is now. */
+/** Batches and shots depend on the episode's current text. */
 const hasBatchesOrShots = (episode: StudioEpisode): boolean =>
   Boolean(episode.shotBatch || assetBatches(episode).length || episode.shots?.length);
 
-/** Whether replacing the episode by its parts would lose work. A request that failed for good has left none. */
+/** Whether work would be lost if the episode were replaced by its parts. A request that failed for good doesn't count. */
 export function hasResults(episode: StudioEpisode): boolean {
   const { pending, adaptation, assets } = episode;
   return Boolean(pending || adaptation?.request || adaptation?.result || hasBatchesOrShots(episode) || assets?.length);
@@ -77,7 +77,7 @@ export function confirmAdaptationReview(episode: Episode): void {
   episode.adaptation.reviewConfirmed = true;
 }
 
-/** The template in force. */
+/** The template in use. */
 export function adaptationSettings(draft: Pick<NovelScriptDraft, 'studio'> | null | undefined): { template: AdaptationTemplate } {
   const { adaptationTemplate, adaptationPrompt: prompt } = draft?.studio ?? {};
   if (adaptationTemplate) return { template: adaptationTemplate };
@@ -94,9 +94,9 @@ export function validateAdaptationTemplate(value: unknown): asserts value is Ada
 
 interface AdaptationOptions {
   template?: AdaptationTemplate;
-  /** The style whose default template an administrator's template means. */
+  /** For an administrator's template: the style whose default template is used. */
   templateRef?: StyleRef | null;
-  /** These three serve only the older form without a template. */
+  /** These three are used only by the older form without a template. */
   instructions?: string;
   prompt?: string;
   seconds?: number;

@@ -1,4 +1,5 @@
-// A model's shots are accepted only as verbatim slices that cover their piece in order, with nothing but white space between.
+// A model's shots are accepted only if their texts are exact slices of the piece that cover it in order, with only white space
+// between them.
 import { Failure } from '../../../rules/failure.ts';
 import { validatePromptPolicy } from '../../../rules/prompt-policy.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';
@@ -11,7 +12,7 @@ import type { PartialCoverage, ShotSlice } from './types.ts';
 export const ANSWER_SHOT_LIMIT = 100;
 const NOT_COVERED = 'AI 分镜未覆盖全部原文，请重试';
 
-/** The shots are sound as far as they go, but stop before the piece ends. */
+/** Thrown if the shots are valid but stop before the end of the piece. */
 export class CoverageFailure extends Failure {
   readonly details: PartialCoverage;
 
@@ -22,7 +23,7 @@ export class CoverageFailure extends Failure {
 }
 
 export interface ShotCheck {
-  /** The answer's own unless given. */
+  /** By default the answer's own version. */
   promptPolicyVersion?: 1;
   requirePrompt?: boolean;
   /** Join the numbered sub-shots of a video segment, and refuse a segment that isn't whole. */
@@ -31,7 +32,7 @@ export interface ShotCheck {
   maxShots?: number;
 }
 
-/** The offset after `text`, which must be the next thing in the piece but for white space. */
+/** Returns the offset after `text`. Throws if anything but white space comes before `text`. */
 function pass(piece: string, cursor: number, text: string): number {
   const start = skipSpace(piece, cursor);
   if (!piece.startsWith(text, start)) throw new Failure('AI 分镜遗漏、重复或改写了原文，请调整分镜提示词后重试');

@@ -1,4 +1,4 @@
-// What the user says of a character beyond the script (gender, age, voice), and the words added to each kind's image prompts.
+// What the user adds to a character (gender, age, voice), and the texts added to the image prompts of each kind.
 import { isAssetKind } from '../../../rules/asset-kinds.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { isObject } from '../../../rules/records.ts';

@@ -9,14 +9,14 @@ function stillQuoted(episode: StudioEpisode): (quote: string) => boolean {
 }
 
 /**
- * A deep copy of the draft that its own backup reader accepts. After a script was edited and its assets extracted again, an
- * appearance still quotes sentences that are gone, and the reader refuses such quotes. The copy leaves them out, and counts
- * an appearance without quotes as made by hand.
+ * A deep copy of the draft that can be read back as a backup. After the user has edited a script, assets may still quote deleted
+ * sentences, and the backup's reader refuses such quotes. The copy leaves them out, and marks an appearance without quotes as
+ * added by hand.
  */
 export function backupCopy(draft: NovelScriptDraft): NovelScriptDraft {
   const copy = structuredClone(draft);
   const { episodes = [] } = copy;
-  // Only a draft from before the catalog has asset records inside its episodes. It is migrated only where it must be mended.
+  // Only drafts from before the catalog have asset records inside their episodes. Convert such a draft only if quotes are lost.
   const hasLostQuotes = (episode: StudioEpisode) => episode.assets?.some(asset => !asset.evidence.every(stillQuoted(episode)));
   if (episodes.some(hasLostQuotes)) bindSharedAssets(copy);
   for (const episode of episodes) {

@@ -133,7 +133,7 @@ const splitResult = (shots: unknown, text: string): JobResult => ({
 const isUnansweredSplit = (batch: StudioBatch, job: StudioJob, sent: StudioRequest | undefined): sent is StudioRequest =>
   batch.promptPolicyVersion === 1 && !job.result && sent?.action === 'split' && sent.text === job.text;
 
-/** What takes the place of a job whose answer covered only its beginning: that part, answered, and the rest, not yet asked for. */
+/** Splits a job whose answer covers only its beginning: into that part with the answer, and the rest, still to be requested. */
 export function splitStudioPartialJob(batch: StudioBatch, job: StudioJob, details: unknown): [StudioJob, StudioJob] {
   const { request, failure, streamRecovery, ...kept } = job;
   const sent = request ?? job.failedRequest;
@@ -152,7 +152,7 @@ export function splitStudioPartialJob(batch: StudioBatch, job: StudioJob, detail
   ];
 }
 
-/** What takes the place of a job under review once the user has accepted its shots. */
+/** Returns the jobs that replace a job under review when the user accepts its shots. */
 export function recoverStudioStreamJob(batch: StudioBatch, job: StudioJob): StudioJob[] {
   const { streamRecovery, failure, ...kept } = job;
   if (job.request || !isUnansweredSplit(batch, job, job.failedRequest)) throw new Failure('原请求与待核对草稿不一致');

@@ -36,7 +36,7 @@ describe('the catalog', () => {
     );
   });
 
-  it('changes through an episode’s view, and back', () => {
+  it('changes when an episode’s assets change, and can be restored', () => {
     const [one, two] = [episodeOf('甲'), episodeOf('乙')];
     const draft = draftOf(one, two);
     const base = assetOf('林雪', { libraryId: 'picture', voiceId: 'voice' });

@@ -1,5 +1,5 @@
-// A project's characters, scenes and props are shared by all its episodes. The draft holds one catalog of asset versions;
-// an episode holds only which of them appear in it, and sees them through its view `assets`.
+// A project's characters, scenes and props are shared by all its episodes. The draft holds one catalog of asset versions. An
+// episode stores only which of them appear in it; its property `assets` reads them from the catalog.
 import { Failure } from '../../../rules/failure.ts';
 import { EPISODE_ASSET_LIMIT } from '../../../rules/script/studio-assets.ts';
 import { isObject } from '../../../rules/records.ts';
@@ -15,7 +15,7 @@ const CATALOG_LIMIT = 600000;
 
 type CatalogDraft = Pick<NovelScriptDraft, 'episodes' | 'archives' | 'assetCatalogVersion' | 'projectAssets'>;
 
-/** The draft whose catalog an episode's view reads. An episode that moves into another draft is bound again. */
+/** The draft from whose catalog an episode reads its `assets`. An episode that is moved into another draft is bound again. */
 const boundTo = new WeakMap<StudioEpisode, CatalogDraft>();
 
 export const assetIdentity = (asset: Pick<StudioAsset, 'id' | 'identityId'>): string => asset.identityId || asset.id;
@@ -34,7 +34,7 @@ const asAppearance = (asset: StudioAsset, ref: AssetRef | undefined): StudioAsse
   evidence: ref?.evidence ?? asset.evidence ?? [],
 });
 
-/** History is a fixed picture: its episodes get copies of their own. */
+/** Archived episodes must not change with the catalog, so they get their own copies of the assets. */
 function freezeArchives(draft: CatalogDraft): void {
   for (const episode of (draft.archives ?? []).flatMap(archive => archive.episodes ?? [])) {
     if (!episode.assetRefs) continue;
@@ -49,7 +49,7 @@ function freezeArchives(draft: CatalogDraft): void {
   }
 }
 
-/** Older drafts kept whole asset records in each episode. */
+/** Moves an asset into the catalog. Older drafts kept whole asset records in each episode. */
 function migrateAsset(catalog: StudioAsset[], asset: StudioAsset): AssetRef {
   if (!isObject(asset)) throw new Failure('章节资产无效');
   const known = catalog.find(entry => entry.id === asset.id);
@@ -74,7 +74,7 @@ function readView(draft: CatalogDraft, episode: StudioEpisode): StudioAsset[] {
   });
 }
 
-/** What is left out of the list loses only its appearance in this episode; the catalog keeps it. */
+/** An asset that is missing in the new list no longer appears in this episode, but stays in the catalog. */
 function assignView(draft: CatalogDraft, episode: StudioEpisode, assets: StudioAsset[]): void {
   if (!Array.isArray(assets)) throw new Failure('章节资产无效');
   const catalog = (draft.projectAssets ??= []);
@@ -96,7 +96,7 @@ function assignView(draft: CatalogDraft, episode: StudioEpisode, assets: StudioA
 }
 
 function bindEpisode(draft: CatalogDraft, catalog: StudioAsset[], episode: StudioEpisode): void {
-  // The view of an earlier binding is an accessor and has no value.
+  // If the episode was bound before, `assets` is a getter and has no value here.
   const stored: StudioAsset[] | undefined = Object.getOwnPropertyDescriptor(episode, 'assets')?.value;
   if (stored !== undefined) {
     if (!Array.isArray(stored)) throw new Failure('章节资产无效');
@@ -136,7 +136,7 @@ export function appearanceAssets(draft: CatalogDraft, episode: StudioEpisode | n
   return (episode?.assets ?? []).map(asset => asAppearance(asset, refs.get(asset.id)));
 }
 
-/** An undo for what the catalog holds and what appears in the episode. It doesn't take back edits of a record's fields. */
+/** Returns an undo for the catalog's list and the episode's appearances. It doesn't undo edits inside an asset's record. */
 export function assetTransaction(draft: CatalogDraft, episode: StudioEpisode): () => void {
   const catalog = [...projectAssets(draft)];
   const refs = structuredClone(episode.assetRefs);
@@ -146,7 +146,7 @@ export function assetTransaction(draft: CatalogDraft, episode: StudioEpisode): (
   };
 }
 
-/** Another state of the same asset. It inherits no image, because the keys of images hold the version's id. */
+/** Creates another version of the same asset. The image isn't copied, because the keys of images contain the version's id. */
 export function newAssetVersion(base: StudioAsset, label: string, prompt?: string): StudioAsset {
   const versionName = label.trim();
   if (!isFilled(versionName, 80)) throw new Failure('请填写 1–80 字的版本名称，例如雨夜受伤或红衣');

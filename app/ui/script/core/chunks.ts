@@ -1,5 +1,5 @@
-// Where a script may be cut for a request: never inside a sentence, a quotation or a bracket. The pieces are the texts of
-// stored requests, so the character sets here must not change.
+// Cuts a script into pieces for requests, but never inside a sentence, a quotation or a bracket. Stored requests contain these
+// pieces, so the character sets here must not change.
 import { Failure } from '../../../rules/failure.ts';
 import { isFilled, skipSpace, splitsPair } from '../../../rules/text.ts';
 import { SHOT_TEXT_LIMIT } from './shot-fields.ts';
@@ -34,7 +34,7 @@ interface CutPoint {
   rank: number;
 }
 
-/** Takes one mark into the stack of expected closing marks, and tells whether it closed a quotation. */
+/** Updates the stack of expected closing marks. Returns whether this mark has closed a quotation. */
 function closesQuote(expected: string[], mark: string, escaped: boolean): boolean {
   if (mark === expected.at(-1)) {
     expected.pop();
@@ -77,7 +77,7 @@ function checkSource(text: string): void {
 
 export function chunkOnSourceBoundaries(text: string, target: number): string[] {
   checkSource(text);
-  // A scene heading after leading blank lines is no place to cut: the first piece would hold nothing to send.
+  // Don't cut at a scene heading that follows leading blank lines: the first piece would be blank.
   const firstWord = skipSpace(text, 0);
   const points = scriptCutPoints(text).filter(point => point.end > firstWord);
   const pieces: string[] = [];
@@ -98,7 +98,7 @@ export function chunkOnSourceBoundaries(text: string, target: number): string[] 
   return pieces;
 }
 
-/** How the batches of older versions were cut. */
+/** Cuts a script like older versions of the program. */
 function fixedSizeChunks(text: string, size: number): string[] {
   checkSource(text);
   if (!Number.isInteger(size) || size < 2 || size > SHOT_TEXT_LIMIT) throw new Failure('分批字数无效');

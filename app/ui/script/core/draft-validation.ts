@@ -1,5 +1,5 @@
-// A draft that comes back from a backup is held to every limit of the studio's records, and refused as a whole with the
-// message of the first rule that it breaks. The types promise nothing here: every value may be anything.
+// Checks a draft from a backup against every limit of the studio's records. The first broken rule refuses the whole draft. Don't
+// rely on the types here: every value may be anything.
 import { ASSET_KINDS, isAssetKind } from '../../../rules/asset-kinds.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { TEMPLATE_LIMIT } from '../../../rules/prompt-files.ts';
@@ -156,7 +156,7 @@ function validateEpisodeSplit(split: unknown, projectId: string): void {
 
 const listOf = (value: unknown) => (Array.isArray(value) ? value.map(objectOf) : []);
 
-/** A batch of one kind holds nothing of another. */
+/** A batch for one kind of asset must not contain anything of another kind. */
 function validateBatchKind({ kind, assetKind, signature, jobs }: StudioBatch): void {
   must(kind === 'assets' && isAssetKind(assetKind), '提取类型无效');
   const snapshot = objectOf(JSON.parse(signature));
@@ -246,13 +246,13 @@ function validateEpisode(draft: NovelScriptDraft, episode: StudioEpisode, projec
     kind !== episode.assetBatch?.assetKind;
   must(absentOrRecord(episode.assetBatches, isBatchOf), '分类提取批次无效');
   for (const batch of episodeBatches(episode)) validateBatch(batch, batch === episode.shotBatch, projectId);
-  // Their other fields were checked in the catalog; what is new here is this episode's quotes.
+  // The assets' other fields were checked in the catalog. Only this episode's quotes are still unchecked.
   const assets = appearanceAssets(draft, episode);
   if (assets.length) validateStudioAssets(assets, quotableText(episode), { allowManual: true });
   validateShots(episode, projectId);
 }
 
-/** Binds the draft to its catalog on the way; a refused draft is to be thrown away. */
+/** Also binds the draft to its catalog. Don't use a draft that was refused here. */
 export function validateStudioState(draft: NovelScriptDraft, projectId: string): void {
   validateSharedAssets(draft);
   bindSharedAssets(draft);

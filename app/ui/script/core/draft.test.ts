@@ -24,7 +24,7 @@ function set(draft: NovelScriptDraft, change: Partial<StudioSettings>): void {
 }
 
 describe('episodes', () => {
-  it('come of a novel once its partition is confirmed', () => {
+  it('are created from a novel when its division is confirmed', () => {
     const novel = '序\n第一章 风起\r\n甲\n第二章 云涌\n乙';
     const draft = draftOf(...importStudioSource(novel));
     const whole = draft.episodes[0]!;
@@ -40,7 +40,7 @@ describe('episodes', () => {
     ]);
   });
 
-  it('that are too long to go on with can be divided, also after an adaptation that failed', () => {
+  it('can be divided when they are too long for the next step, even after a failed adaptation', () => {
     const chapters = (length: number) => `第1章\n${'字'.repeat(length)}\n第2章\n字`;
     const failed = episodeOf(chapters(12_000), { inputKind: 'novel', episodeConfirmed: true, episodeRangeConfirmed: true });
     failed.adaptation = { source: '短', recoveryState: 'error' };
@@ -178,7 +178,7 @@ describe('a restored draft', () => {
   it.each([
     ['林雪走了。她笑了。', { evidence: ['她笑了。'] }],
     ['林雪走了。', { evidence: [], manual: true }],
-  ])('passes without the quotes that the script %s has lost', (script, ref) => {
+  ])('is accepted without the quotes that are no longer in the script %s', (script, ref) => {
     const draft = produced();
     const episode = Object.assign(draft.episodes[0]!, { script, shots: [], shotBatch: undefined });
     episode.assetBatches = { character: makeStudioBatch('assets', episode, draft) };

@@ -23,7 +23,7 @@ export const EPISODE_MANUAL_RULES: Readonly<Record<EpisodeRule, string>> = {
 export const AI_EPISODE_LIMIT = 200000;
 const EPISODE_TITLE_LIMIT = 80;
 
-/** The heading types that each rule cuts at; the first that occurs is used alone. */
+/** The heading types that each rule cuts at. Only the first type that occurs in the text is used. */
 const HEADING_RULES = {
   auto: EPISODE_TYPES,
   episodes: ['分集'],
@@ -36,7 +36,7 @@ type HeadingRule = keyof typeof HEADING_RULES;
 interface EpisodeSplitResult {
   parts: EpisodePart[];
   label: string;
-  /** Headings of other kinds. */
+  /** The number of headings of other types. */
   ignored: number;
 }
 
@@ -103,7 +103,7 @@ export function assertEpisodeReplaceable(episode: StudioEpisode | null | undefin
   if (episode && hasResults(episode)) throw new Failure('本集已有制作结果，请导入为新集后再分集，已有结果保留');
 }
 
-/** Puts one episode for each part in the episode's place and selects the first. The draft is changed, not saved. */
+/** Replaces the episode by one episode for each part, and selects the first. Changes the draft without saving it. */
 export function replaceEpisodeParts(
   draft: NovelScriptDraft,
   episode: StudioEpisode,
@@ -131,7 +131,7 @@ export function replaceEpisodeParts(
   return episodes;
 }
 
-/** The sentences that tile the text, by which a model names where episodes begin. */
+/** Divides the whole text into numbered sentences. A model uses the numbers to say where episodes begin. */
 export const episodeSourceSpans = (text: string): { id: string; text: string; start: number }[] =>
   Array.from(text.matchAll(/[^。！？!?\r\n]+[。！？!?\r\n]*|[。！？!?\r\n]+/g), (span, index) => ({
     id: `E${index + 1}`,
@@ -157,7 +157,7 @@ export function validateEpisodeBoundaries(answer: unknown, text: string): Episod
   return parts;
 }
 
-/** Cuts before every occurrence of one marker but the first. */
+/** Cuts before every marker except the first. */
 export function manualEpisodeParts(text: string, marker: string): EpisodePart[] {
   checkScript(text);
   if (!isFilled(marker) || !isOneLine(marker)) throw new Failure('请输入单行分隔标记');

@@ -1,4 +1,4 @@
-// Texts come in as episodes. Shots can be made only of an episode that is known to be one episode.
+// Imports texts as episodes. A text may contain several episodes; shots can be made only when it is known to be a single one.
 import { Failure } from '../../../rules/failure.ts';
 import { isFilled } from '../../../rules/text.ts';
 import { hasResults, isTooLongToAdapt } from './adaptation.ts';
@@ -15,7 +15,7 @@ interface EpisodePartition {
   ready: boolean;
 }
 
-/** The partition is asked for at every redraw, and a novel is long. */
+/** Kept because every redraw needs the count, and searching a whole novel for headings takes long. */
 const headingCounts = new WeakMap<StudioEpisode, { script: string; count: number }>();
 
 export const currentEpisode = (
@@ -39,18 +39,18 @@ export function episodePartition(episode: StudioEpisode | null | undefined): Epi
   return { count, ready: count === 1 && episode.episodeConfirmed !== false };
 }
 
-/** Nothing was made of the text that its parts would not have. */
+/** Whether the episode can be divided without losing any results. */
 export const mayBeDivided = (episode: StudioEpisode | undefined): boolean =>
   !episode || (!episode.episodeSplit && !hasResults(episode));
 
-/** Whether there is anything left to divide: the text's extent is not confirmed, or the text is too long to go on with. */
+/** Whether there is anything to divide: the text isn't confirmed as one episode yet, or is too long for the next step. */
 export function isDivisible(episode: StudioEpisode | undefined): boolean {
   if (!episodePartition(episode).ready) return true;
   const isTooLong = isTooLongToAdapt(episode) || (episode?.script.length ?? 0) > BATCH_SOURCE_LIMIT;
   return isTooLong && mayBeDivided(episode);
 }
 
-/** One confirmed episode for each episode heading, or for the whole text. A preamble stays with the first. */
+/** Makes one confirmed episode per episode heading, or only one. Text before the first heading goes into the first episode. */
 export function importEpisodes(
   text: string,
   title = '导入剧本',
@@ -70,11 +70,11 @@ export function importEpisodes(
   );
 }
 
-/** A novel as one episode whose extent is still to be confirmed. */
+/** Imports a novel as one episode, which the user still has to confirm or divide. */
 export const importStudioSource = (text: string, title?: string): StudioEpisode[] =>
   importEpisodes(text, title, 'novel', true).map(episode => ({ ...episode, notes: '导入的网文原文', episodeConfirmed: false }));
 
-/** Confirms the selected episode, or cuts it at its headings. Gives the number of episodes that it became. */
+/** Confirms the selected episode, or cuts it at its headings. Returns the number of resulting episodes. */
 export function confirmEpisodePartition(draft: NovelScriptDraft): number {
   const episode = currentEpisode(draft);
   if (!episode || !isFilled(episode.script)) throw new Failure('请先导入或粘贴剧本');

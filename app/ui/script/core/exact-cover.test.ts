@@ -1,4 +1,4 @@
-// Every way of splitting, over generated texts: the result covers its source exactly, or the split refuses in known words.
+// Tries every way of splitting on generated texts. A split must cover its source exactly, or refuse with a known message.
 import { describe, expect, it } from 'vitest';
 import { splitIntoShots } from '../../../../cloud/studio/story/shots.ts';
 import { Failure } from '../../../rules/failure.ts';
@@ -43,7 +43,7 @@ const SPLITS: [string, (text: string) => string[]][] = [
 const REFUSAL =
   /^(?:请填写剧本正文|请先导入或粘贴剧本|请提供剧本正文|请先填写需要解析的原文|请导入不超过 20 万字的剧本|未检测到|未发现匹配|检测到(?:分镜表格|多个独立)|没有(?:匹配的编号标题|找到)|第 \d+ (?:段缺少后缀|镜解析出|镜需要)|分镜字段无效|未找到完整分镜|完整对白或句段超过)/;
 
-/** The same texts in every run. */
+/** Gives the same texts in every run. */
 function generatedText(seed: number): string {
   let state = seed * 2654435761;
   const below = (limit: number) => {
@@ -102,7 +102,7 @@ function generatedText(seed: number): string {
 
 const sources = Array.from({ length: TEXTS }, (_, seed) => generatedText(seed + 1));
 
-/** Null for a refusal in the system's own words; any other error is a fault. */
+/** Returns null if the split refuses with a known message. Any other error is a fault. */
 function attempt(split: (text: string) => string[], text: string): string[] | null {
   try {
     return split(text);
@@ -122,11 +122,11 @@ describe('generated texts', { timeout: 120_000 }, () => {
       if (!sound) expect.fail(`${JSON.stringify(source)} became ${JSON.stringify(slices)}`);
       if (slices.length > 1) cutInSeveral++;
     }
-    // A split that refused everything would cover nothing.
+    // Fails if a split refuses nearly every text, because then it was hardly tested.
     expect(cutInSeveral).toBeGreaterThan(20);
   });
 
-  it('the model’s shots cover each piece but for white space, and not with one character less', () => {
+  it('the model’s shots cover each piece except white space, and are refused if one character is missing', () => {
     const words = (text: string) => text.replace(/\s/g, '');
     for (const piece of sources.flatMap(source => attempt(promptScriptChunks, source) ?? [])) {
       const shots = splitIntoShots({ text: piece, context: '', knownPeople: [], style: '' });
@@ -138,9 +138,9 @@ describe('generated texts', { timeout: 120_000 }, () => {
   });
 });
 
-// No clock is read: at this size a pass for each line or character takes a moment, and one that starts over at each of them
-// runs into the time limit.
-describe('texts that invite a second pass', { timeout: 240_000 }, () => {
+// Finds code that gets very slow on long texts. Reading a text of this size once takes a moment. Code that reads the rest of the
+// text again from every line or character reaches the time limit.
+describe('long texts that are slow if they are read repeatedly', { timeout: 240_000 }, () => {
   const padded = (start: string) => `${start}${' '.repeat(1_000_000)}x`;
   const filled = (unit: string, before = '') => before + unit.repeat(199_000 / unit.length);
   const scanners = [scriptCutPoints, detectScriptSections, studioSceneHeadings, inspectSegmentPrompt, referenceExecutionText];

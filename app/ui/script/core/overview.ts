@@ -7,7 +7,7 @@ type StudioOverview = Record<
   number
 >;
 
-/** How much of everything the project has. */
+/** Counts the project's episodes, shots, assets and images. */
 export function studioOverview(draft: NovelScriptDraft | null | undefined): StudioOverview {
   const episodes = draft?.episodes ?? [];
   const shots = episodes.flatMap(episode => episode.shots ?? []);

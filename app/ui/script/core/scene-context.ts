@@ -1,5 +1,5 @@
-// Which scene headings of the script apply to a shot. Only the script's own headings count: a place that a character names,
-// or that a generated description mentions, never sets the scene.
+// Finds the scene headings that apply to each shot. Only the script's own headings count, not a place that a character mentions
+// or that appears in a generated description.
 import { cut, lineFeeds, lines, skipSpace } from '../../../rules/text.ts';
 import { quotationTracker } from './quotations.ts';
 import type { StudioEpisode } from './types.ts';
@@ -13,7 +13,7 @@ const NUMBERED_SCENE = new RegExp(
 const PLACE = '[^：:“”「」『』‘’"。！？!?]{1,100}';
 const DAYTIME = '(?:日|夜|晨|晚|黄昏|清晨)';
 const LOCATION = new RegExp(`^(?:${PLACE}\\s+${DAYTIME}[\\s·/／-]*[内外]景?|[内外]景?[\\s·/／-]+${PLACE}\\s+${DAYTIME})$`);
-/** Far more than a location line can hold; longer lines aren't tried. */
+/** Longer lines can't be a location, and aren't tested. */
 const LOCATION_LENGTH = 200;
 
 interface SceneHeading {
@@ -32,7 +32,7 @@ function isSceneHeading(line: string): boolean {
   return NAMED_SCENE.test(words) || NUMBERED_SCENE.test(words) || (words.length <= LOCATION_LENGTH && LOCATION.test(words));
 }
 
-/** Offsets count in the text with line feeds as its line ends. */
+/** The offsets refer to the text with line feeds as its line ends. */
 export function studioSceneHeadings(text: string): SceneHeading[] {
   const quotations = quotationTracker('“”「」『』""');
   return lines(lineFeeds(text))
@@ -42,7 +42,7 @@ export function studioSceneHeadings(text: string): SceneHeading[] {
 
 type Storyboard = Pick<StudioEpisode, 'script'> & { shots?: readonly { id: string; text: string }[] };
 
-/** Where a shot stands at or after the cursor; -1 when it isn't there, or when text was skipped and the place isn't certain. */
+/** Finds a shot's text from the cursor on. Returns -1 if it is missing, or if text was skipped and the same words occur again. */
 function locate(script: string, text: string, cursor: number): number {
   const start = text ? script.indexOf(text, cursor) : -1;
   const skipped = start > skipSpace(script, cursor);

@@ -1,4 +1,4 @@
-// Storyboards that were stored with a segment's inner shots one by one are joined once, locally, with a backup.
+// Repairs storyboards that were stored with each shot of a segment on its own. Joins them without a request, and keeps a backup.
 import { Failure } from '../../../rules/failure.ts';
 import { isObject, own, setOwn } from '../../../rules/records.ts';
 import { assertCompleteSegments, joinExplicitSegments, segmentSubshot } from './segments.ts';
@@ -7,7 +7,7 @@ import type { NovelScriptDraft, SegmentGroup, StudioEpisode, StudioShot } from '
 interface SegmentRepairPlan {
   shots: StudioShot[];
   groups: SegmentGroup[];
-  /** The script and the shots' JSON when the plan was made: it is saved only while both are unchanged. */
+  /** The script and the shots' JSON when the plan was made. The plan is saved only if both are still the same. */
   source: string;
   before: string;
 }
@@ -24,7 +24,7 @@ export function needsSegmentRepair(episode: StudioEpisode | undefined): boolean 
   }
 }
 
-/** Hand-split shots join to their source exactly, so a joined one also keeps the white space around its parts. */
+/** Shots that were cut by hand must give exactly the source when joined, so keep the white space around the parts too. */
 function keepExactSlices(joined: Pick<SegmentRepairPlan, 'shots' | 'groups'>, parts: readonly StudioShot[]): void {
   const texts = new Map(parts.map(part => [part.id, part.text]));
   const groups = new Map(joined.groups.map(group => [group.id, group.originalIds]));
@@ -44,7 +44,7 @@ export function segmentRepairPlan(episode: StudioEpisode | undefined): SegmentRe
   return joined.groups.length ? { ...joined, source: episode.script, before: JSON.stringify(episode.shots) } : null;
 }
 
-/** Renames this episode's chosen shots in every extraction selection, however deep it lies in the settings. */
+/** Replaces the ids of this episode's chosen shots in every extraction selection, at any depth of the settings. */
 function renameChosenShots(value: unknown, episodeId: string, newIds: ReadonlyMap<string, string>): void {
   if (typeof value !== 'object' || value === null) return;
   for (const [key, inner] of Object.entries(value)) {

@@ -1,5 +1,5 @@
-// A video segment is one generation prompt that holds several camera shots, S1 to Sn, on one timeline. It must travel as one
-// shot of the storyboard. Its timing is never guessed, and no text is rewritten to make a check pass.
+// A video segment is one generation prompt that holds several camera shots, S1 to Sn, on one timeline. It must stay one shot of
+// the storyboard. Its timing is never guessed, and no text is rewritten to make a check pass.
 import { Failure } from '../../../rules/failure.ts';
 import { cut, skipSpace } from '../../../rules/text.ts';
 import { SHOT_TEXT_LIMIT } from './shot-fields.ts';
@@ -12,10 +12,10 @@ const HEADER =
   /^[ \t]*(?:#{1,6}\s*)?(?:\*\*)?(片段|视频段|段落)\s*(\d+)\s*[（(【]\s*总?时长\s*[:：]\s*(\d+(?:\.\d+)?)\s*[秒s]\s*[）)】]/gim;
 const TIMELINE_ROW =
   /^[ \t]*(?:[-*]\s+)?(?:\*\*)?S\s*(\d+)\s*[，,:：]\s*(\d+(?:\.\d+)?)(?:\s*[秒s])?\s*[-–—~～至]\s*(\d+(?:\.\d+)?)\s*[秒s](?=$|[\s，,:：。*])/gim;
-/** A template with this phrase keeps the first half second for the last frame of the segment before. */
+/** With this phrase, a segment may start at 0.5 s: its first half second shows the last frame of the segment before it. */
 const RELAY_PHRASE = /从上一片段.{0,60}状态开始/;
 const TOLERANCE = 0.001;
-/** What a sub-shot can't hand over to the joined segment. */
+/** Fields that a joined segment can't take over from its sub-shots. */
 const OWN_STATE = ['fields', 'request', 'taskId', 'continuityFrom', 'manualRefs', 'firstFrameId', 'lastFrameId'];
 
 type Shot = ShotSlice & Partial<Pick<StudioShot, 'id' | 'assetIds' | 'edited'>>;
@@ -26,7 +26,7 @@ const incomplete = (reason: string): Failure =>
 const equal = (a: number, b: number): boolean => Math.abs(a - b) < TOLERANCE;
 const segmentKey = ([, word, number]: RegExpMatchArray): string => `${word}${Number(number)}`;
 
-/** What a title such as "片段3 · S2" says; null for every other title. */
+/** Reads a title such as "片段3 · S2". Returns null for any other title. */
 export function segmentSubshot(shot: { title?: string }): { word: string; segment: number; key: string; number: number } | null {
   const found = SUBSHOT_TITLE.exec(shot.title ?? '');
   return found && { word: found[1]!, segment: Number(found[2]), key: segmentKey(found), number: Number(found[3]) };
@@ -46,7 +46,7 @@ export function inspectSegmentPrompt(prompt = ''): {
   };
 }
 
-/** A prompt without a segment header passes, and so does a segment without a timeline. */
+/** Accepts a prompt without a segment header, and a segment without a timeline. */
 export function validateSegmentPrompt(prompt = ''): void {
   const { headers, times } = inspectSegmentPrompt(prompt);
   if (!headers.length) return;

@@ -49,7 +49,7 @@ export function manualSettings(draft: Settled): ManualRules {
   };
 }
 
-/** The complete settings, with the extraction options of `kind` (or of the kind chosen last) laid over them. */
+/** The complete settings. The extraction options of `kind` (or of the kind chosen last) replace the general ones. */
 export function studioSettings(draft: Settled, kind?: AssetKind): StudioSettings {
   const stored = draft?.studio ?? {};
   const manual = manualSettings(draft);
@@ -64,7 +64,7 @@ export function studioSettings(draft: Settled, kind?: AssetKind): StudioSettings
     extractionOptions: stored.extractionOptions || undefined,
     extractionTemplates: stored.extractionTemplates || undefined,
     extractionSource: options?.extractionSource || stored.extractionSource || 'script',
-    // A selection belongs to one kind. The copy at the top level is that of whichever kind was written last.
+    // Each kind has its own selection. The copy at the top level can't be used: it belongs to the kind that was saved last.
     extractionShotIds: options?.extractionShotIds,
     extractionInstructions: stored.extractionInstructions || '',
     extractionConfigVersion: stored.extractionConfigVersion,
@@ -106,7 +106,7 @@ export function stageSettings(kind: BatchKind, settings: StudioStageSnapshot, ep
       extractionKind,
       extractionTemplate: extractionTemplate(settings, extractionKind),
       extractionSource,
-      // Only a stored snapshot, known by its frozen template, can still hold extra instructions.
+      // Only a stored snapshot can still have extra instructions. It is recognised by its own `extractionTemplate`.
       extractionInstructions: (settings.extractionTemplate && settings.extractionInstructions) || '',
       extractionStyleRef,
     });

@@ -45,7 +45,7 @@ function templateFields(segment: string, separator: string, shotNumber: number):
   return { picture, startFrame, endFrame, video };
 }
 
-/** Cuts a text that is already written in the template. The shots' texts keep every separator and join to the whole. */
+/** Cuts a text that is already written in the template's format. The shots keep all separators, so together they are the text. */
 export function parseDelimitedShots(text: string, format: Partial<ImportFormat> = {}): TemplateShot[] {
   const { record = DEFAULT_IMPORT_FORMAT.record, field = DEFAULT_IMPORT_FORMAT.field } = format;
   if (!isFilled(text)) throw new Failure('请先填写需要解析的原文');

@@ -1,5 +1,5 @@
-// The @ tags of a shot's video text choose asset versions. Quoted dialogue is never an instruction, and a name that is only
-// mentioned, or said to be absent, is no reference.
+// Finds the asset versions that the @ tags in a shot's video text refer to. Tags inside quoted dialogue don't count, and neither
+// do names that are only mentioned or said to be absent.
 import { Failure } from '../../../rules/failure.ts';
 import { clean } from '../../../rules/text.ts';
 import { assetIdentity, assetLabel } from './catalog.ts';
@@ -28,10 +28,10 @@ const DENIED_BEFORE = new RegExp(
 );
 const DENIED_AFTER = new RegExp(`^[\\s}）)\\]】]*(?:${ABSENCE}|(?:仅|只是|只)?(?:在对白中)?被提[到及])`);
 
-/** The text with every quoted passage turned into spaces, so that its offsets still apply. */
+/** Replaces every quoted passage by spaces, so that all offsets stay the same. */
 export function referenceExecutionText(value: unknown): string {
   const text = String(value ?? '');
-  // An opening mark after the last closing mark of its kind blanks nothing, and is not searched from.
+  // Skip an opening mark without a later closing mark: searching the rest of the text for each of them would be slow.
   const lastCloser = new Map(Object.values(QUOTE_CLOSERS).map(closer => [closer, text.lastIndexOf(closer)]));
   const openings = /[“「『‘]|"[^"\r\n]*"/g;
   let blanked = '';
@@ -44,7 +44,7 @@ export function referenceExecutionText(value: unknown): string {
   return blanked + text.slice(blanked.length);
 }
 
-/** Whether a span of a blanked text really asks for what it names. */
+/** Whether the text really asks for the asset named here. The text's quotations must already be replaced by spaces. */
 export function referenceMentionAllowed(text: string, start: number, end: number): boolean {
   const line = text.slice(start ? text.lastIndexOf('\n', start - 1) + 1 : 0, start);
   const before = line.split(CLAUSE_END).at(-1) ?? '';
@@ -73,7 +73,7 @@ export function studioShotReferences<Asset extends ReferableAsset>(
   });
 }
 
-/** A tag chooses the version: it replaces any other version of its asset that was matched by name. */
+/** A tag decides the version. It replaces other versions of the same asset that were matched by name. */
 export function applyStudioShotReferences<Asset extends ReferableAsset>(
   matches: readonly Asset[],
   refs: readonly ShotReference<Asset>[],
@@ -88,7 +88,7 @@ export function checkStudioManualReferences(matches: readonly StudioAsset[], ref
   if (stray) throw new Failure(`「${assetLabel(stray.asset)}」的 @ 与本镜手选资产不一致，请核对后再导入`);
 }
 
-/** The copy that goes to video generation, with each tag naming its image as the library does. */
+/** Returns the text for video generation, in which each tag uses the name of its image in the library. */
 export function studioReferenceDelivery(text: string, refs: readonly ShotReference[]): string {
   return refs.reduceRight((delivered, { asset, start, end }) => {
     const name = asset.stored?.name;

@@ -29,17 +29,17 @@ describe('pieces', () => {
     [`${sentences(500)}\n第3场${sentences(1500)}`, [1794, 210]],
     [`\n第1场${'长'.repeat(2000)}。完。`, [2005, 2]],
     [`“${'长'.repeat(11999)}`, [12000]],
-  ])('are near 1800 and prefer a scene heading (%#)', (text, lengths) => {
+  ])('are about 1800 characters long and preferably end at a scene heading (%#)', (text, lengths) => {
     expect(promptScriptChunks(text).map(piece => piece.length)).toEqual(lengths);
   });
 
-  it('refuses rather than cut a quotation', () => {
+  it('are refused if a quotation would have to be cut', () => {
     expect(() => promptScriptChunks(`“${'长'.repeat(12000)}`)).toThrow('不会强行截断对白');
     expect(() => promptScriptChunks(sentences(200010))).toThrow('20 万字');
     expect(scriptChunks('甲乙丙丁\n戊己庚😀', 4)).toEqual(['甲乙丙丁\n', '戊己庚', '😀']);
   });
 
-  it('carry whole neighbouring sentences', () => {
+  it('are sent with whole sentences from the pieces around them', () => {
     const jobs = [{ text: `开${sentences(1000)}` }, { text: '中' }, { text: `${'长'.repeat(901)}。` }];
     expect(storyboardBatchContext(jobs, 1)).toBe(`前文（仅供衔接，不生成镜头）：\n${sentences(900)}`);
     expect(storyboardBatchContext(jobs, 0)).toBe('后文（仅供衔接，不生成镜头）：\n中');
@@ -60,7 +60,7 @@ describe('a model’s shots', () => {
     [shotsOf(...Array(101).fill('甲')), '有效分镜列表'],
   ])('are refused (%#)', (shots, message) => expect(check(shots)).toThrow(message));
 
-  it('that stop early leave an answered prefix and a remainder', () => {
+  it('that stop early leave one answered job and one for the rest', () => {
     const episode = episodeOf(piece);
     const batch = makeStudioBatch('shots', episode, draftOf(episode));
     const request = splitRequestOf(piece);
@@ -80,7 +80,7 @@ describe('a model’s shots', () => {
     expect(() => splitStudioPartialJob(batch, { text: '甲😀', request: splitRequestOf('甲😀') }, half)).toThrow('边界无效');
   });
 
-  it('of a broken output count only while they are whole', () => {
+  it('from an interrupted output count only if they are complete', () => {
     const episode = episodeOf(piece);
     const batch = makeStudioBatch('shots', episode, draftOf(episode));
     const shots = shotsOf('甲来了。', '乙走了。', '丙笑了。').map(shot => ({ ...shot, prompt: '他说"}]' }));
@@ -99,14 +99,14 @@ describe('a model’s shots', () => {
     expect(() => validateStreamShotRecovery(padded, `${piece}  `)).toThrow('剩余原文无效');
   });
 
-  it('of older answers are joined up to a sentence end', () => {
+  it('from older answers are joined until a sentence ends', () => {
     expect(validateAiShots({ shots: [{ text: '甲来' }, { text: '了。' }, { text: '乙走了。丙笑了。' }] }, piece)).toEqual([
       { title: '分镜 1', text: '甲来了。' },
       { title: '分镜 3', text: '乙走了。丙笑了。' },
     ]);
   });
 
-  it('stand in the scene of the script’s own headings', () => {
+  it('get their scene from the script’s own headings', () => {
     const texts = ['内景 客厅 夜\r\n甲。', '“\n场景：山顶\n”', '乙。\n**【地点】后院**\n丙。', '渡口 黄昏 外景\n丁。', '戊。'];
     const shots = texts.map((text, index) => ({ id: String(index), text }));
     const contexts = studioEpisodeSceneContexts({ script: `${texts.slice(0, 4).join('\n')}跳过戊。戊。`, shots });
@@ -155,7 +155,7 @@ describe('video segments', () => {
     );
   });
 
-  it('are repaired with their extraction selection, or not at all', async () => {
+  it('are repaired together with their extraction selection, and stay as they were if the save fails', async () => {
     const episode = episodeOf('甲\n乙丙', { shots: subShots() });
     const draft = draftOf(episode);
     episode.shotBatch = { ...makeStudioBatch('shots', episode, draft), complete: true };

@@ -1,4 +1,4 @@
-// What can be kept of a split whose output broke off: only whole shots from the beginning. Nothing is repaired or skipped.
+// Recovers the complete shots at the beginning of a split whose output was interrupted. Nothing is repaired or skipped.
 import { Failure } from '../../../rules/failure.ts';
 import { objectOf } from '../../../rules/records.ts';
 import { isText, skipSpace } from '../../../rules/text.ts';

@@ -78,7 +78,7 @@ export interface StudioSettings extends ExtractionOptions {
   manualSuffix: string;
 }
 
-/** The settings that a batch was made with; its JSON text is the batch's `signature`. It can stand in for settings. */
+/** The settings with which a batch was made, usable like other settings. Their JSON text is the batch's `signature`. */
 export interface StudioStageSnapshot extends Partial<StudioSettings> {
   /** The template as it was when the batch was made. */
   extractionTemplate?: ExtractionTemplate;
@@ -146,11 +146,11 @@ interface PlanRequest extends RequestIdentity {
 
 /** A record on which a paid request is saved before it is sent. */
 export interface RequestHolder<Request = StudioRequest> {
-  /** Sent, or about to be; its answer is not yet taken. */
+  /** Sent, or about to be sent. Its answer hasn't been processed yet. */
   request?: Request;
   /** The last request that ended without a usable answer. */
   failedRequest?: Request;
-  /** The wait was stopped while the cloud knew nothing of the request. Removed when it is sent or read again. */
+  /** The user stopped waiting, and the cloud didn't know the request. Removed when the request is sent or read again. */
   resubmit?: boolean;
 }
 
@@ -169,7 +169,7 @@ export interface AssetVisual {
   details: string[];
 }
 
-/** The fields that together are a version's current image. */
+/** The fields that describe a version's current image. */
 export interface AssetImage {
   stagedImageKey?: string;
   libraryId?: string;
@@ -193,7 +193,7 @@ export interface StudioAsset extends AssetImage {
   /** Verbatim quotes of the source; empty only for a manual asset. */
   evidence: string[];
   prompt: string;
-  /** The character version whose image fixes this version's face and body. */
+  /** The character version whose face and body this version must keep. */
   identityReferenceId?: string;
   aliases?: string[];
   manual?: boolean;
@@ -218,7 +218,7 @@ export interface StudioAsset extends AssetImage {
   previousImage?: AssetImage;
 }
 
-/** That a catalog entry appears in an episode, and where the episode says so. */
+/** An asset's appearance in an episode, with the episode's quotes about it. */
 export interface AssetRef {
   assetId: string;
   evidence: string[];
@@ -269,7 +269,7 @@ export interface PartialCoverage {
 
 export type StreamReason = 'missing_finish' | 'incomplete_event' | 'transport_error' | 'invalid_utf8';
 
-/** The whole shots of a split answer that broke off. They count only after the user has reviewed them. */
+/** The complete shots of a split answer that was interrupted. They count only after the user has reviewed them. */
 export interface StreamRecovery {
   type: 'split_stream_recovery';
   reason: StreamReason;
@@ -278,7 +278,7 @@ export interface StreamRecovery {
   totalCharacters: number;
 }
 
-/** The delimiters of a text written in the template fields. */
+/** The separators in a text that is written in the template's format. */
 export interface ImportFormat {
   record: string;
   field: string;
@@ -318,12 +318,12 @@ export interface JobResult {
 }
 
 export interface StudioJob extends RequestHolder {
-  /** One piece of the batch's source; the pieces join to it. */
+  /** One piece of the batch's source. All pieces together are the whole source. */
   text: string;
   result?: JobResult;
   failure?: { code: string; message: string };
   streamRecovery?: StreamRecovery;
-  /** The id of the request whose unfinished rest this job holds. */
+  /** The id of the request that left this text unanswered. */
   continuationOf?: string;
 }
 
@@ -381,11 +381,11 @@ export interface EpisodeAdaptation extends RequestHolder<AdaptationRequest> {
   applied?: boolean;
   /** Absent counts as confirmed. */
   reviewConfirmed?: boolean;
-  /** A record with this mark is not resumed by itself. */
+  /** A record with this mark doesn't resume automatically. */
   recoveryState?: 'stopped' | 'error';
 }
 
-/** An episode split by a model, of older versions: read back and applied, never sent. */
+/** A model's split of an episode in older versions. Its result can still be read and applied, but no new one is requested. */
 interface EpisodeSplit extends RequestHolder {
   source: string;
   requestId?: string;
@@ -410,13 +410,13 @@ export interface StudioEpisode {
   summary: string;
   notes: string;
   adaptation?: EpisodeAdaptation;
-  /** The older single slot of an extraction. A kind that it holds is not in `assetBatches`. */
+  /** The only place for an extraction in older drafts. A kind that is stored here is not in `assetBatches`. */
   assetBatch?: StudioBatch;
   assetBatches?: ByKind<StudioBatch>;
   shotBatch?: StudioBatch;
   shots?: StudioShot[];
   assetRefs?: AssetRef[];
-  /** Once the draft is bound: the catalog entries of `assetRefs`, computed and never stored. Change it by assigning a list. */
+  /** The catalog entries of `assetRefs`, computed after `bindSharedAssets` and never stored. Assign a new list to change them. */
   assets?: StudioAsset[];
   segmentRepair?: SegmentRepair;
 

@@ -14,7 +14,7 @@ const deep = (levels: number): unknown => (levels > 1 ? [deep(levels - 1)] : 0);
 const PLAN = { action: 'creative', task: 'plan', text: '文', instructions: '', projectId: 'p', requestId: 'request-1' };
 const ADAPT = { ...PLAN, action: 'adapt', task: undefined, episodeNumber: 1, episodeCount: 1, targetSeconds: 120 };
 
-test('a backup comes back as it was, for its own account and project only', () => {
+test('a backup is restored unchanged, but only in its own account and project', () => {
   const draft = {
     ...sample(),
     outlinePending: PLAN,
@@ -28,7 +28,7 @@ test('a backup comes back as it was, for its own account and project only', () =
   expect(() => parseNovelBackup(text.replace('"extra"', '"__proto__"'), 'demo', 'p')).toThrow('备份含有无效字段');
 });
 
-test('a run that a backup was made during waits for the user', () => {
+test('a run that was active during the backup is stopped in the restored draft', () => {
   const plan = { kind: 'assets', assetKind: 'scene', episodeIds: ['one'], state: 'running' };
   expect(read({ studioRuns: { 'assets:scene': plan } }).studioRuns?.['assets:scene']?.state).toBe('stopped');
 });
@@ -49,7 +49,7 @@ test.each<[string, object]>([
 test.each([
   ['too deep', deep(33)],
   ['too many values', Array(150_000).fill(0)],
-])('a draft that is %s for a file says so, and still comes back from a restore point', (_, extra) => {
+])('a draft that is too large for a file (%s) reports it, and can still be restored from a restore point', (_, extra) => {
   const { text, restorable } = backupOf({ extra });
   expect(restorable).toBe(false);
   expect(() => parseNovelBackup(text, 'demo', 'p')).toThrow('备份结构过大或嵌套过深');

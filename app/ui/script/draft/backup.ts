@@ -1,5 +1,5 @@
-// The backup of a whole draft. A backup that is read may come from anywhere: its size is bounded before any field is looked at,
-// and the first fault refuses it as a whole.
+// The backup of a whole draft. A backup file may come from anywhere, so its size is checked before its fields, and the first
+// error refuses the whole file.
 import { Failure } from '../../../rules/failure.ts';
 import { TEMPLATE_REQUEST_LIMIT } from '../../../rules/prompt-files.ts';
 import { isId, isObject, type JsonObject, objectOf, onlyKeys, textOf } from '../../../rules/records.ts';
@@ -88,7 +88,7 @@ function checkRequest(value: unknown, projectId: string): void {
   checkTexts(context, { previousSummary: 6000, storyBible: 6000, globalPlan: OUTLINE_LIMIT });
 }
 
-/** Visits every value below the draft with its key, and stops as soon as there are too many or they lie too deep. */
+/** Visits every value of the draft with its key. If `bounded`, throws as soon as there are too many values or levels. */
 function walk(draft: unknown, bounded: boolean, visit: (key: string, value: unknown) => void = () => {}): void {
   let count = 0;
   const step = (value: unknown, depth: number) => {
@@ -166,11 +166,11 @@ function checkPageFields(draft: JsonObject): void {
   for (const batch of batches) checkOutlineBatch(batch);
 }
 
-/** One UTF-16 unit is at most three bytes, which spares most texts the encoding. */
+/** A UTF-16 unit takes at most three bytes, so most texts don't have to be encoded to know that they fit. */
 const fitsFile = (raw: string): boolean =>
   raw.length * 3 <= BACKUP_LIMIT || (raw.length <= BACKUP_LIMIT && new TextEncoder().encode(raw).length <= BACKUP_LIMIT);
 
-/** Gives the draft of a backup, or throws its first fault. Only a file is held to the limits of size: a restore point is our own. */
+/** Returns the draft of a backup, or throws the first error. Only files have a size limit: restore points are written by us. */
 export function parseNovelBackup(
   raw: string,
   owner: string,
@@ -194,14 +194,14 @@ export function parseNovelBackup(
   checkPageFields(backup.draft);
   const draft = backup.draft as unknown as NovelScriptDraft;
   validateStudioState(draft, projectId);
-  // What was under way in this version waits for the user: the next start must not send it by itself.
+  // Stop the runs that were active during the backup. Otherwise the next start would send their requests without the user.
   for (const plan of Object.values(draft.studioRuns ?? {})) if (plan.state === 'running') plan.state = 'stopped';
   return draft;
 }
 
 export interface Backup {
   text: string;
-  /** False when a file with this text is beyond the limits, so that it could never be read back. */
+  /** False if a file with this text exceeds the limits, so that it could never be read back. */
   restorable: boolean;
 }
 

@@ -1,5 +1,5 @@
-// The one transaction in which a draft is written. It compares the stored revision first, so two windows can never both build
-// on the same one.
+// Writes a draft in one transaction. Compares the stored revision first, so that two windows can't overwrite each other's
+// changes.
 import { databases } from '../../../rules/databases.ts';
 import { database } from '../../kit/database.ts';
 import type { NovelScriptDraft, StudioEpisode } from '../core/types.ts';
@@ -9,14 +9,14 @@ export type StoredDraft = Partial<NovelScriptDraft>;
 
 export interface DraftRow {
   value: StoredDraft;
-  /** Of the current draft. */
+  /** Only for the current draft. */
   revision?: number;
   legacyRaw?: string | null;
-  /** Of a restore point. */
+  /** Only for a restore point. */
   at?: number;
 }
 
-/** What typing changes. */
+/** The part of a draft that changes while the user types. */
 interface EpisodeChange {
   episode: Pick<StudioEpisode, 'id' | 'title' | 'script' | 'adaptation'>;
   selected: number;
@@ -24,7 +24,7 @@ interface EpisodeChange {
 
 export interface Commit {
   key: string;
-  /** The revision that this one builds on. */
+  /** The revision on which this change is based. */
   revision: number;
   legacyRaw: string | null;
   change: { value: StoredDraft } | EpisodeChange;
@@ -33,7 +33,7 @@ export interface Commit {
 
 export type CommitOutcome = 'saved' | 'conflict' | 'failed';
 
-/** A request is paid for right after its save, so a save counts only when it is on the disk. */
+/** Paid requests are sent right after a save, so a save may succeed only when it is really on the disk. */
 export const openDrafts = () => database<{ drafts: DraftRow }>(databases.novelDrafts, { keepOpen: true, durable: true });
 export type Drafts = ReturnType<typeof openDrafts>;
 

@@ -3,7 +3,7 @@ import { NovelDocument } from './document.ts';
 
 const CONFLICT = '另一窗口更新了此草稿，请刷新后继续';
 
-test('a save keeps what the draft was at the call, and a restore point comes with the same transaction', async () => {
+test('a save stores the draft as it was at the call, and its restore point in the same transaction', async () => {
   const key = crypto.randomUUID();
   const doc = await NovelDocument.open(key);
   const draft = { name: '初稿' };
@@ -21,7 +21,7 @@ test('a save keeps what the draft was at the call, and a restore point comes wit
   );
 });
 
-test('of two windows on one revision the second is told, writes nothing and stays failed', async () => {
+test('if two windows have the same revision, the second is told about a save, writes nothing and stays failed', async () => {
   const key = crypto.randomUUID();
   const [first, second] = [await NovelDocument.open(key), await NovelDocument.open(key)];
   second.onConflict = vi.fn();
@@ -33,7 +33,7 @@ test('of two windows on one revision the second is told, writes nothing and stay
   expect([stored.value.name, stored.restorePoints]).toEqual(['甲', []]);
 });
 
-test('the copy of an older version is the first value, and a later change of it stops saving and opening', async () => {
+test('the copy of an older version is the first value, and changing it later prevents saving and opening', async () => {
   const key = crypto.randomUUID();
   localStorage.setItem(key, '{"name":"旧稿"}');
   const doc = await NovelDocument.open(key);

@@ -1,5 +1,5 @@
-// The store of one project's draft: saves in order, revisions and restore points. Older versions of the page kept the draft in the
-// key-value store: that copy is read and watched, but never written.
+// Stores one project's draft: saves in order, revisions and restore points. Older versions of the page kept the draft in
+// localStorage. That copy is read and watched, but never written.
 import { Failure } from '../../../rules/failure.ts';
 import { pageFiles } from '../../../rules/page-files.ts';
 import { serial } from '../../../rules/queue.ts';
@@ -24,7 +24,7 @@ export interface RestorePoint {
 }
 
 export interface SaveOptions {
-  /** Keeps a restore point in the same transaction: of `archiveValue`, or else of what is stored. */
+  /** Also saves a restore point in the same transaction: `archiveValue`, or else the stored draft. */
   archiveCurrent?: boolean;
   archiveValue?: StoredDraft;
 }
@@ -44,25 +44,25 @@ function snapshot<T>(value: T): T {
 export class NovelDocument {
   /** Saves that are queued or running. */
   pending = 0;
-  /** The first failure of a save. Every later save fails with it: what is in memory no longer builds on what is stored. */
+  /** The first error of a save. All later saves fail with it, because the draft in memory isn't based on the stored one. */
   error: Error | null = null;
   restorePoints: RestorePoint[] = [];
   onConflict: () => void = () => {};
 
   private readonly inTurn = serial();
   private readonly channel = new BroadcastChannel(NOVEL_DRAFTS_CHANNEL);
-  /** What the store will hold when the queue is through; nothing while it holds no record. */
+  /** What will be stored when all queued saves are done. Undefined while nothing is stored. */
   private queued: StoredDraft | undefined;
-  /** Null once it has failed to start. */
+  /** Null if the worker has failed to start. */
   private worker: Worker | null | undefined;
 
   private constructor(
     private readonly drafts: Drafts,
     readonly key: string,
-    /** The old copy as it was at opening. */
+    /** The older version's copy, as it was when the document was opened. */
     readonly raw: string | null,
     public revision: number,
-    /** What was last committed. */
+    /** The draft as it was last saved. */
     public value: StoredDraft,
   ) {
     if (revision) this.queued = value;
@@ -86,7 +86,7 @@ export class NovelDocument {
     return `${this.key}\u0000restore:`;
   }
 
-  /** Newest first. Reads one draft at a time: they are large, and nothing removes them. */
+  /** Newest first. Reads one draft at a time, because restore points are large and never deleted. */
   listRestorePoints(): Promise<RestorePoint[]> {
     return this.drafts.run(['drafts'], 'readonly', async tx => {
       const points: RestorePoint[] = [];
@@ -105,7 +105,7 @@ export class NovelDocument {
     return row.value;
   }
 
-  /** The draft is copied at once: later edits don't reach this save. */
+  /** Copies the draft at once, so that later edits don't change this save. */
   save(draft: StoredDraft, { archiveCurrent, archiveValue }: SaveOptions = {}): Promise<void> {
     const value = snapshot(draft);
     return this.enqueue(value, async base => {
@@ -117,7 +117,7 @@ export class NovelDocument {
     });
   }
 
-  /** `save` for a draft in which only this episode was typed into. It costs the page that text, however large the draft is. */
+  /** Like `save`, for when the user has typed only in this episode. Copies only its text, so it is fast for large drafts too. */
   saveTyped(draft: NovelScriptDraft, episode: StudioEpisode): Promise<void> {
     if (this.queued?.episodes?.[draft.episodes.indexOf(episode)]?.id !== episode.id) return this.save(draft);
     const { id, title, script, adaptation } = episode;

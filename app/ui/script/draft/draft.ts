@@ -1,4 +1,4 @@
-// What holds for a draft as a whole.
+// Functions for a whole draft.
 import { studioPending } from '../core/batches.ts';
 import { bindSharedAssets, validateSharedAssets } from '../core/catalog.ts';
 import type { NovelScriptDraft, OutlineBatch, OutlineJob, StudioEpisode } from '../core/types.ts';
@@ -20,7 +20,7 @@ export const emptyDraft = (): NovelScriptDraft => ({
   selected: 0,
 });
 
-/** What stays when a project's script is cleared: its settings and the history of the older mode. */
+/** The draft after its script is cleared. Only the settings and the history of the older mode stay. */
 export function clearedDraft(draft: NovelScriptDraft): NovelScriptDraft {
   const { mode, count, seconds, chunk, splitMode, instructions, outlineInstructions } = draft;
   const { studio, archives = [], outlineVersions = [], outlineBatchArchives = [] } = draft;
@@ -32,7 +32,7 @@ export function clearedDraft(draft: NovelScriptDraft): NovelScriptDraft {
   };
 }
 
-/** Ties the episodes to the project's asset catalog, and refuses a catalog that is broken. */
+/** Connects the episodes to the project's asset catalog. Throws if the catalog is broken. */
 export function bindDraft(draft: NovelScriptDraft): NovelScriptDraft {
   bindSharedAssets(draft);
   validateSharedAssets(draft);
@@ -41,7 +41,7 @@ export function bindDraft(draft: NovelScriptDraft): NovelScriptDraft {
 
 export const outlineJobs = (batch: OutlineBatch | undefined): OutlineJob[] => batch?.levels.flat() ?? [];
 
-/** The draft holds a request whose answer is not yet taken. */
+/** Whether the draft has a request whose answer hasn't been processed yet. */
 export const hasPending = (draft: NovelScriptDraft): boolean =>
   Boolean(draft.outlinePending) ||
   draft.episodes.some(episode => episode.pending) ||
@@ -50,7 +50,7 @@ export const hasPending = (draft: NovelScriptDraft): boolean =>
 
 export const episodeText = ({ title, script }: Pick<StudioEpisode, 'title' | 'script'>): string => `# ${title}\n\n${script}`;
 
-/** The earlier texts that a draft keeps, newest kind first. */
+/** The earlier texts that a draft keeps: episodes first, then parts of outlines, then whole outlines. */
 export function historyEntries(draft: NovelScriptDraft): { name: string; text: string }[] {
   const outlines = [draft.outline ? [draft.outline] : [], (draft.outlineVersions ?? []).map(version => version.text)].flat();
   const jobs = [draft.outlineBatch, ...(draft.outlineBatchArchives ?? [])].flatMap(outlineJobs).filter(job => job.content);

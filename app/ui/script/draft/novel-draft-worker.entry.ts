@@ -1,4 +1,4 @@
-// Reads and writes a large draft away from the page's thread, which meanwhile goes on taking keystrokes.
+// Reads and writes a large draft in a worker, so that the page can still react to typing.
 import { type Commit, commitDraft, openDrafts } from './commit.ts';
 
 const drafts = openDrafts();

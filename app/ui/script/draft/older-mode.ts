@@ -46,7 +46,7 @@ export function splitNovel(source: string, limit = 5000, mode: 'length' | 'chapt
 export const needsContinuityReview = (episode: StudioEpisode): boolean =>
   Boolean(episode.summaryNeedsReview || episode.continuityReviewFrom?.length);
 
-/** What was written after an episode may no longer follow from it once it has changed. */
+/** Marks the later episodes for review, because they may no longer fit the changed one. */
 export function markFollowingForReview(draft: NovelScriptDraft, index: number): void {
   const changed = draft.episodes[index];
   if (!changed) return;

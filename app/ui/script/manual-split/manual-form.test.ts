@@ -27,7 +27,7 @@ function opened(fields: Partial<StudioEpisode> = {}) {
   return { form, draft, episode, applyManual, closeIntake };
 }
 
-it('saves only the preview of what is shown: an edited text as a new episode', async () => {
+it('saves only when the preview matches the input, and saves an edited text as a new episode', async () => {
   const { form, episode, applyManual } = opened();
   expect(form.state().preview?.target).toBe(episode);
   form.change({ text: '镜头1：甲\n'.repeat(51) });
@@ -39,7 +39,7 @@ it('saves only the preview of what is shown: an edited text as a new episode', a
   expect(applyManual.mock.calls[0]?.[0]).toMatchObject({ target: null, shots: { length: 51 } });
 });
 
-it('follows an episode that was edited on the other tab with the rule that was chosen, unless its text was typed over', () => {
+it('takes over edits from the other tab and keeps the chosen rule, unless the user has typed other text here', () => {
   const { form, episode } = opened();
   episode.script = '镜头1：丙';
   form.resume();
@@ -54,7 +54,7 @@ it('follows an episode that was edited on the other tab with the rule that was c
   expect(form.state().preview).toMatchObject({ text: '分镜1：手工', target: null });
 });
 
-it('keeps typed text over another episode, until it is saved or let go', async () => {
+it('keeps typed text when another episode is selected, until the text is saved or discarded', async () => {
   const { form, draft } = opened();
   const shown = () => {
     form.open();
@@ -75,7 +75,7 @@ it('never replaces a novel text that still waits for its screenplay', () => {
   expect(opened({ inputKind: 'novel' }).form.state().preview?.target).toBeNull();
 });
 
-it('saves once for two presses, and keeps its preview when the save fails', async () => {
+it('saves once when the button is pressed twice, and keeps its preview when the save fails', async () => {
   const { form, applyManual, closeIntake } = opened();
   applyManual.mockRejectedValueOnce(new Error('保存失败'));
   await Promise.all([form.save(), form.save()]);

@@ -1,5 +1,5 @@
-// The input of a manual split and its preview. A preview is valid only for the input that it was made from: every change
-// drops it, so what is saved is always what was shown.
+// The input of a manual split and its preview. Every change of the input drops the preview, so that only shots that were shown
+// can be saved.
 import { messageOf } from '../../../rules/failure.ts';
 import { isFilled } from '../../../rules/text.ts';
 import { needsScriptPreparation } from '../core/adaptation.ts';
@@ -93,7 +93,7 @@ export function createManualForm(host: ManualHost) {
     };
   }
 
-  /** Takes the selected episode, and its text unless the user's own stands there. It is called just before a redraw. */
+  /** Switches to the selected episode, but keeps text that the user has typed. The caller redraws. */
   function open(): void {
     if (disabled()) return;
     episode = host.episode();
@@ -113,7 +113,7 @@ export function createManualForm(host: ManualHost) {
 
     open,
 
-    /** The tab is shown again. The episode may have been edited on the other tab meanwhile; typed text and chosen rules stay. */
+    /** Called when the tab is shown again. Takes over edits from the other tab, but keeps typed text and chosen rules. */
     resume(): void {
       if (!disabled() && !edited()) {
         const { text } = inputOf(host.draft());

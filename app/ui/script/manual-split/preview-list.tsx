@@ -6,7 +6,7 @@ import { PREVIEW_SHOTS, type StatusLine } from './manual-form.ts';
 
 interface Entry {
   title: string;
-  /** Said after the title. */
+  /** Shown after the title. */
   hint?: string;
   text: string;
 }

@@ -1,4 +1,4 @@
-// The button that joins a storyboard's loose sub-shots into whole video segments. It is there only while there are some.
+// The button that joins a storyboard's loose sub-shots into whole video segments. It is shown only if there are any.
 import type { VNode } from 'preact';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { Button } from '../../kit/design/button.tsx';

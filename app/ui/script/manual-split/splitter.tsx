@@ -71,7 +71,7 @@ function ManualSplit({ form }: { form: ManualForm }): VNode {
   const area = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
     form.resume();
-    // Somebody who walks through the tabs by the arrow keys stays on them.
+    // Keep the focus on the tab when the user switches tabs with the arrow keys.
     if (document.activeElement?.matches('[role="tab"]:focus-visible')) return;
     area.current?.setSelectionRange(0, 0);
     area.current?.focus();

@@ -6,13 +6,13 @@ const BADGES: Record<Activity['state'], string> = { idle: '', running: 'processi
 
 interface ActivityBoxProps {
   task: Activity;
-  /** Of the status line. */
+  /** The id of the status text. */
   id?: string;
-  /** Its buttons. */
+  /** Buttons after the text. */
   children?: ComponentChildren;
 }
 
-/** The line in which every task reports. Its elements stay while texts change, so that the running light never starts anew. */
+/** The line in which every task reports. Text changes keep its elements, so that the progress animation doesn't start again. */
 export function ActivityBox({ task, id, children }: ActivityBoxProps): VNode {
   const { state, label, badge, text, error } = task;
   const failed = error || state === 'error';

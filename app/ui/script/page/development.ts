@@ -1,4 +1,4 @@
-// The development build adapts through a service of its own, so that new templates can be tried without touching customers.
+// The development build sends adaptations to a separate service, so that new templates can be tried without affecting customers.
 import { objectOf, stringOf } from '../../../rules/records.ts';
 import { STORYBOARD_PATH } from '../../kit/durable-request.ts';
 

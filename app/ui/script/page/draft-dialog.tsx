@@ -1,4 +1,4 @@
-// "草稿管理": the whole draft goes out as a file and comes back from one, or from a version that was kept on this computer.
+// "草稿管理": saves the whole draft as a file, and restores it from a file or from a version kept on this computer.
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { Button } from '../../kit/design/button.tsx';

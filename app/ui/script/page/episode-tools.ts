@@ -1,4 +1,4 @@
-// Typing into an episode, and taking finished texts out of the draft.
+// Editing an episode's text, and downloading finished texts or saving them to the library.
 import { sha256 } from '../../../rules/bytes.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { cut } from '../../../rules/text.ts';
@@ -41,7 +41,7 @@ export function downloadEpisode({ draft, download }: ScriptPage): void {
   if (episode) download(`${draft.name || '剧本'}-${episode.title}`, episodeText(episode));
 }
 
-/** Every episode that has a text. Where that is longer than the limit, the last ones are left out whole, and a line names them. */
+/** The texts of all episodes. If they are longer than the limit, the last episodes are left out, and a line names them. */
 export function wholeScript({ episodes }: Pick<NovelScriptDraft, 'episodes'>, limit = Infinity): string {
   const written = episodes.filter(hasText);
   const texts = written.map(episodeText);

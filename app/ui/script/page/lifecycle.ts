@@ -61,12 +61,12 @@ async function openDraft({ page, studio }: Parts): Promise<void> {
 const ASK_FOR_STYLE = '请先设置画风，再导入网文开始改编。';
 const REQUESTS_KEPT = '已保留未完成请求，可继续查询原结果。';
 
-/** The greeting must not go on speaking of what the user has done or passed by, or of requests that have ended. */
+/** Removes the first message once it no longer applies: the style step is done or left, or the open requests have ended. */
 export function dropOldGreeting({ page, studio }: Pick<Parts, 'page' | 'studio'>, styleJustChosen: boolean): void {
   const isOld = (text: string) =>
     (text === ASK_FOR_STYLE && (styleJustChosen || studio.step() !== 'style')) ||
     (text === REQUESTS_KEPT && page.draft && !hasPending(page.draft));
-  // Either line may by now tell something else, which stays.
+  // Each of the two lines may show another text by now. That text stays.
   if (isOld(studio.activity().text)) studio.showStatus('', false);
   if (isOld(page.statusLine.text)) page.status('', false, false);
 }

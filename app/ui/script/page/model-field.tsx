@@ -4,7 +4,7 @@ import { ModelSelect } from '../../kit/design/model-select.tsx';
 import { sourceTexts } from '../studio/views/index.ts';
 import type { PageParts } from './parts.ts';
 
-/** The reasoning model of the step on show. */
+/** Chooses the reasoning model of the current step. */
 export function ModelField({ parts: { page, models, studio } }: { parts: PageParts }): VNode {
   const label = sourceTexts(studio).modelLabel;
   const blocked = page.locked() || models.loading() || studio.hasWork();

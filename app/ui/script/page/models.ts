@@ -1,4 +1,4 @@
-// The reasoning model of the step on show: which may be chosen, changing it, and the check before a paid request.
+// The reasoning model of the current step: which may be chosen, changing it, and the check before a paid request.
 import { Failure } from '../../../rules/failure.ts';
 import { isReasoningModel, modelChoices, reasoningModels } from '../../../rules/inference-models.ts';
 import { lockNames } from '../../../rules/stored-keys.ts';
@@ -37,7 +37,7 @@ export function createModels(
   /** The task that the list was last read for. */
   let askedFor: string | undefined;
 
-  /** Extraction has no route of its own. */
+  /** Extraction has no project setting. Without a task, only the account's settings are read. */
   const placeOf = (task: string, purpose: string) => ({
     purpose,
     task: task === 'extract' ? undefined : task,
@@ -77,14 +77,14 @@ export function createModels(
     }
   }
 
-  /** An import can change the step while the page is busy, and no list is read then. */
+  /** Called at every redraw: the step may have changed while the page was busy, and `load` does nothing then. */
   function follow(): void {
     if (!page.locked() && studio().requiresModel() && askedFor !== studio().task()) void load();
   }
 
   async function choose(id: string): Promise<void> {
     const expected = reading;
-    // The redraw puts a refused choice back.
+    // Redraw, so that the list shows the old model again if the choice is refused.
     page.render();
     if (!isReasoningModel(id) || page.busy || loading || !expected || id === expected.profile.model) return;
     loading = true;

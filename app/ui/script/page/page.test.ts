@@ -6,7 +6,7 @@ import type { StudioController } from '../studio/contract.ts';
 import { dropOldGreeting } from './lifecycle.ts';
 import { ScriptPage } from './page.ts';
 
-/** Has no file to load here, so the page writes by itself. */
+/** The worker's file doesn't exist in unit tests. This one fails at once, and the page then writes without a worker. */
 class NoWorker {
   onerror = () => {};
   postMessage = () => this.onerror();
@@ -21,7 +21,7 @@ async function openPage() {
   return { page, stored: async () => (await NovelDocument.open(doc.key)).value };
 }
 
-test('a save that comes while the draft is being replaced does not bring the old one back', async () => {
+test('saving while the draft is being replaced does not bring the old draft back', async () => {
   const { page, stored } = await openPage();
   const replaced = page.replace(draftOf(episodeOf('新稿')));
   await expect(page.save()).rejects.toThrow('当前项目已变化');
@@ -30,7 +30,7 @@ test('a save that comes while the draft is being replaced does not bring the old
   await page.save();
 });
 
-test('keystrokes beside an episode are one save of the whole draft, which no other save leaves out', async () => {
+test('typing outside an episode is saved once, with the whole draft, and later saves keep it', async () => {
   const { page, stored } = await openPage();
   const [episode] = page.draft!.episodes;
   for (const name of ['夜', '夜行', '夜行录']) page.type(draft => Object.assign(draft, { name }));
@@ -42,7 +42,7 @@ test('keystrokes beside an episode are one save of the whole draft, which no oth
   expect(page.doc?.revision).toBe(3);
 });
 
-test('the greeting speaks of kept requests until the last has ended', async () => {
+test('the first message mentions unfinished requests until the last one has ended', async () => {
   const { page } = await openPage();
   let box = '';
   const showStatus = (text: string) => {
@@ -64,7 +64,7 @@ test('the greeting speaks of kept requests until the last has ended', async () =
   expect(greeting()).toEqual(['网文已转为剧本', '']);
 });
 
-test('an edit that leaves the draft unfit for saving says so', async () => {
+test('an edit that makes the draft impossible to save shows an error', async () => {
   const { page } = await openPage();
   page.edit(draft => draft.episodes[0]?.assetRefs?.push({ assetId: 'gone', evidence: [] }));
   expect(page.statusLine).toEqual({ text: '章节引用的资产或原文依据无效', error: true });

@@ -1,5 +1,5 @@
-// The open draft and who may change it. Everything on the page reads and saves through this one object: after every wait `guard`
-// tells whether the account, the project and the stored draft are still those that the work began with.
+// The open draft and who may change it. The whole page reads and saves through this one object. After every wait, `guard` checks
+// that the account, the project and the stored draft are still those that the work began with.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { checkProject } from '../../kit/assets/project-exchange.tsx';
 import { downloadSkillText } from '../../kit/media/save-text.ts';
@@ -40,7 +40,7 @@ export class ScriptPage {
 
   private drawQueued = false;
   private replacing = false;
-  /** Without an episode, keystrokes have changed other parts of the draft. */
+  /** Keystrokes that aren't saved yet. Without `episode`, they changed other parts of the draft. */
   private typing: { episode?: StudioEpisode; timer: number; since: number } | null = null;
 
   constructor(
@@ -48,14 +48,14 @@ export class ScriptPage {
     private readonly listeners: PageListeners,
   ) {}
 
-  /** Nothing will be saved any more until the page is loaded anew. */
+  /** Nothing can be saved until the page is reloaded. */
   stopped = (): boolean => this.conflict || Boolean(this.doc?.error);
   locked = (): boolean => !this.doc || this.dead || this.busy || this.modelChanging || this.stopped();
   /** Keystrokes have come since the last save began. */
   isTyping = (): boolean => this.typing !== null;
   saving = (): boolean => Boolean(this.typing || this.doc?.pending);
 
-  /** Calls within one turn are joined. */
+  /** Several calls in a row cause one redraw. */
   render = (): void => {
     if (this.drawQueued) return;
     this.drawQueued = true;
@@ -77,7 +77,7 @@ export class ScriptPage {
 
   report = (error: unknown): void => this.status(failureText(error), true);
 
-  /** Throws when nothing may be written; else gives what may. */
+  /** Throws when the draft may not be changed or saved. */
   guard = (): { doc: NovelDocument; draft: NovelScriptDraft } => {
     const { doc, draft } = this;
     if (doc?.error) throw doc.error;
@@ -101,7 +101,7 @@ export class ScriptPage {
     this.render();
   };
 
-  /** Runs work that waits, with the page locked meanwhile. Does nothing while other such work runs. */
+  /** Locks the page while the work runs. Does nothing while other such work runs. */
   async exclusive(work: () => Promise<void>): Promise<void> {
     if (this.busy) return;
     this.setBusy(true);
@@ -109,7 +109,7 @@ export class ScriptPage {
     this.setBusy(false);
   }
 
-  /** A draft that can't be saved is reported here; a write that fails has told the user by itself. */
+  /** Shows an error if the draft can't be saved as it is. If writing it fails, `follow` has shown the error already. */
   edit = (change: (draft: NovelScriptDraft) => void): void => this.change(change, () => void this.startSave().catch(() => {}));
 
   /** `edit` for a keystroke. With an episode, it changes nothing but that episode's title or text. */
@@ -136,7 +136,7 @@ export class ScriptPage {
     }
   }
 
-  /** Asks no guard: the keystrokes passed it, and must be kept even when the session is ending. */
+  /** Doesn't call `guard`: the keystrokes were checked as they came, and must be saved even while the session is ending. */
   saveTyping = (): void => {
     const { typing, doc, draft } = this;
     if (!typing || !doc || !draft) return;
@@ -158,12 +158,12 @@ export class ScriptPage {
 
   private startSave(options?: SaveOptions): Promise<void> {
     const { doc, draft } = this.guard();
-    // Queued behind the new draft, the old one would be written over it.
+    // This save would run after the one of the new draft, and overwrite it with the old draft.
     if (this.replacing) throw new Failure('当前项目已变化，请重新选择');
     return this.follow(doc.save(bindDraft(draft), options));
   }
 
-  /** Puts another draft in the open one's place, once it is stored. `keep` becomes a restore point. */
+  /** Stores another draft, then opens it in place of the current one. `keep` becomes a restore point. */
   async replace(next: NovelScriptDraft, keep?: NovelScriptDraft): Promise<void> {
     this.replacing = true;
     try {
@@ -181,7 +181,7 @@ export class ScriptPage {
     await this.doc?.flush();
   };
 
-  /** Shows how a save is doing. Every save holds what was typed before it. */
+  /** Shows the state of a save. Every save includes what was typed before it, so no separate one is needed for that. */
   private async follow(save: Promise<void>): Promise<void> {
     this.endTyping();
     this.saveIndicator = SAVING;

@@ -55,7 +55,7 @@ function opened(...scripts: string[]) {
   return { page, draft, settle };
 }
 
-test('the script comes into the project’s document once it rests, beside what else that holds', async () => {
+test('the script is saved in the project’s document after a pause, and the document keeps its other contents', async () => {
   const { draft, settle } = opened('甲', ' ', '乙');
   await settle();
   expect(document).toEqual({
@@ -66,7 +66,7 @@ test('the script comes into the project’s document once it rests, beside what 
   expect(writes).toBe(1);
 });
 
-test('a script that was cleared leaves the document', async () => {
+test('clearing the script removes its text from the document', async () => {
   const { draft, settle } = opened('甲');
   await settle();
   draft.episodes = [];
@@ -75,7 +75,7 @@ test('a script that was cleared leaves the document', async () => {
   expect(writes).toBe(2);
 });
 
-test('what another page has stored meanwhile stays, until the next save builds on it', async () => {
+test('a text that another page has just stored is not overwritten until the next save', async () => {
   const { settle } = opened('甲');
   meanwhile = () => {
     document = { revision: 5, value: { ...CLOUD, text: '更新的' } };
@@ -89,7 +89,7 @@ test.each<[string, string[], (page: { dead: boolean; conflict: boolean }) => voi
   ['without a text', ['', ' '], () => {}],
   ['that another window changes', ['甲'], page => void (meanwhile = () => void (page.conflict = true))],
   ['whose session ends', ['甲'], page => void (meanwhile = () => void (page.dead = true))],
-  ['that lies in no library of this computer', ['甲'], () => vi.stubGlobal('rozudovuLibrary', { isLocal: () => false })],
+  ['that is not in a library on this computer', ['甲'], () => vi.stubGlobal('rozudovuLibrary', { isLocal: () => false })],
 ])('a draft %s writes nothing', async (_, scripts, happens) => {
   const { page, settle } = opened(...scripts);
   happens(page);
@@ -101,7 +101,7 @@ test.each([
   [[90_000, 90_000, 30_000, 5], [0, 1], '第 3–4 集'],
   [[90_000, 120_000], [0], '第 2 集'],
   [[200_000], [], '第 1 集'],
-])('of episodes of %j characters, the document takes %j and names the others', async (lengths, kept, missing) => {
+])('with episodes of %j characters, the document holds episodes %j and names the others', async (lengths, kept, missing) => {
   const scripts = lengths.map((length, index) => String(index).repeat(length));
   const text = String(await opened(...scripts).settle());
   expect(text.length).toBeLessThanOrEqual(200_000);

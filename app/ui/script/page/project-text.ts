@@ -1,5 +1,5 @@
-// The script as one text in the project's own document: the desktop lays it into the project's folder, where it outlives the
-// browser's profile, and the project's conversations read it.
+// Saves the script as one text in the project's document. The desktop puts that text into the project's folder, where it survives
+// the loss of the browser's profile. The project's conversations read it too.
 import { objectOf } from '../../../rules/records.ts';
 import { MAX_SCRIPT } from '../../../rules/script/script-chunks.ts';
 import { serial } from '../../../rules/queue.ts';
@@ -16,10 +16,10 @@ export function createProjectText(page: ScriptPage) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** The document as it was last read or written. Another page may have changed it since: the library then refuses the next change. */
   let known: DocumentReply | undefined;
-  /** A draft without a text has been cleared only when this page has seen one: after the loss of a profile it is merely new. */
+  /** True once this page has seen text. Until then, an empty draft may be new, after the loss of a profile, and not cleared. */
   let hadText = false;
 
-  /** Absent once another window has taken the draft over, or the session has ended. */
+  /** What to write. Absent when there is nothing to write, another window has changed the draft, or the session has ended. */
   const current = () => {
     const { draft } = page;
     if (!draft || page.dead || page.stopped()) return undefined;
@@ -41,7 +41,7 @@ export function createProjectText(page: ScriptPage) {
   }
 
   return {
-    /** Some seconds after the last call. Nobody waits for it, and the next save tries again what has failed. */
+    /** Writes some seconds after the last call. Nobody waits for the result: if it fails, the next save tries again. */
     follow(): void {
       if (!window.rozudovuLibrary?.isLocal()) return;
       hadText ||= Boolean(page.draft?.episodes.some(hasText));

@@ -1,4 +1,4 @@
-// What stands beside the work in hand: the page's status, and the draft's unanswered requests.
+// The page's status line, and the dialog with the draft's unanswered requests.
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { Button } from '../../kit/design/button.tsx';
@@ -20,7 +20,7 @@ export function PendingRequests({ parts: { page, studio }, draft }: Props): VNod
   const close = () => setOpen(false);
   const show = () => page.attempt(() => setOpen(Boolean(page.guard()) && !page.busy));
   const query = (job: LegacyJob) => {
-    // These report in the studio's own activity box, which the dialog would cover.
+    // These requests report in the studio's activity box, which the dialog would cover.
     if ('episode' in job) close();
     void recoverLegacy(page, studio, job);
   };
@@ -72,7 +72,7 @@ export function StatusLine({ page, id }: { page: PageParts['page']; id?: string 
   );
 }
 
-/** The page doesn't offer it to its users; support reaches it by its id. */
+/** Hidden from users. Support can find the field by its id. */
 export function WorkName({ parts: { page, studio }, draft }: Props): VNode {
   return (
     <label hidden>

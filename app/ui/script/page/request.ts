@@ -1,4 +1,4 @@
-// Every cloud call of the page. It never tries again: whether an outcome may be read once more is for the caller to decide.
+// Sends the page's requests to the cloud. It never retries: the caller decides whether a result may be read again.
 import { acceptedAnswer, type SendRequest } from '../../kit/durable-request.ts';
 import { readStudioResponse } from '../studio/answer-stream.ts';
 import { studioDevelopmentPath } from './development.ts';

@@ -1,7 +1,7 @@
 import type { VNode } from 'preact';
 import { useRef } from 'preact/hooks';
 
-/** Draws a part anew only while nothing is `moving`, so that a keystroke costs no more than what it changes. */
+/** Redraws a part only while `moving` is false. While the user types, parts that the typing doesn't change aren't redrawn. */
 export function useSettled(moving: boolean, draw: () => VNode): VNode {
   const drawn = useRef<VNode | null>(null);
   if (!drawn.current || !moving) drawn.current = draw();

@@ -9,12 +9,12 @@ import { typeSource } from './episode-tools.ts';
 import type { PageParts } from './parts.ts';
 import { importSourceFile } from './source-import.ts';
 
-/** The browser takes seconds to lay out a whole novel, and most are divided into episodes without being read here. */
+/** Show only the beginning at first: the browser needs seconds to lay out a novel, and most users don't read it here. */
 const SHOWN_AT_FIRST = 20_000;
 
 const carriesFiles = (event: DragEvent) => event.dataTransfer?.types.includes('Files') === true;
 
-/** A file that is dropped beside a place for it would replace the page. */
+/** Without this, a file dropped outside the text field would replace the page. */
 export function refuseStrayFiles(): void {
   const refuse = (event: DragEvent) => {
     if (!carriesFiles(event) || event.defaultPrevented) return;
@@ -73,7 +73,7 @@ export function SourceEditor({ parts: { page, studio } }: { parts: PageParts }):
   const scrolled = ({ currentTarget: area }: { currentTarget: HTMLElement }) => {
     if (shortened && area.scrollTop > area.scrollHeight / 2) showWhole();
   };
-  // Entering a child of the field is told before leaving the field itself.
+  // Moving onto a child of the field fires its dragenter before the field's dragleave. So count them.
   const [depth, setDepth] = useState(0);
   useEffect(() => {
     const clear = () => setDepth(0);
@@ -113,7 +113,7 @@ export function SourceEditor({ parts: { page, studio } }: { parts: PageParts }):
         placeholder={texts.placeholder}
         spellcheck={false}
         disabled={disabled}
-        // An edit of the beginning alone would drop the rest.
+        // An edit of the shown beginning would delete the rest.
         readOnly={shortened}
         value={shortened ? cut(text, SHOWN_AT_FIRST) : text}
         onFocus={showWhole}

@@ -65,7 +65,7 @@ function followImport(page: ScriptPage, file: File) {
   };
 }
 
-/** An empty current episode gives up its place; any other stays, and the new one is appended. */
+/** Replaces the current episode if it is empty. Otherwise appends the new ones. */
 function addImported(draft: NovelScriptDraft, episodes: StudioEpisode[], name: string): void {
   const current = currentEpisode(draft);
   if (current && !current.script.trim() && !current.episodeSplit && !hasProduction(current)) {

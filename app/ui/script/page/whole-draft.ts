@@ -1,4 +1,4 @@
-// What acts on the draft as a whole: backup, restore and clearing. None of them may drop the id of a paid request.
+// Backup, restore and clearing of the whole draft. None of them may lose the id of a paid request.
 import { Failure } from '../../../rules/failure.ts';
 import { checkProject } from '../../kit/assets/project-exchange.tsx';
 import { downloadSkillText } from '../../kit/media/save-text.ts';

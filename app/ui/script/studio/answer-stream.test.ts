@@ -18,7 +18,7 @@ function stream(chunks: Uint8Array[], ends = true): Response {
   return new Response(body, { headers: { 'Content-Type': 'Application/X-NDJSON; charset=utf-8' } });
 }
 
-test('progress is reported and the result given, however the bytes are cut', async () => {
+test('progress is reported and the result returned, however the bytes are divided into chunks', async () => {
   const counts = [12_345, -1, 1.5].map(characters => line({ type: 'progress', phase: 'receiving', characters }));
   const single = [...bytes(`${WAITING}\r\n${counts.join('')}${RESULT}`)].map(byte => Uint8Array.of(byte));
   const reports: RequestProgress[] = [];
@@ -50,7 +50,7 @@ test('a body of exactly the limit is read', async () => {
   expect(await readStudioResponse(stream(padded(MAX_BYTES)))).toEqual({ prompt: '雨夜' });
 });
 
-test('a stop ends a silent stream at once, as a stop', async () => {
+test('a stop ends a silent stream at once, and is reported as a stop', async () => {
   const stop = new AbortController();
   const reading = readStudioResponse(stream([bytes(WAITING)], false), { signal: stop.signal });
   setTimeout(() => stop.abort(new Error('stopped')));

@@ -1,5 +1,5 @@
-// The answer to a studio request: one JSON document, or lines of progress that end in exactly one result. A stream with any
-// fault says nothing about the request, which is then read again by its id.
+// The answer to a studio request: one JSON document, or lines of progress that end in exactly one result. After a damaged stream
+// the outcome is unknown, and the request is read again by its id.
 import { readBounded } from '../../../rules/bytes.ts';
 import { isRequestMissing, type RequestProgress, StudioRequestError } from '../../kit/durable-request.ts';
 

@@ -5,7 +5,7 @@ import type { StudioHost, StudioStep } from './contract.ts';
 
 interface CompletionNotice extends Pick<StudioCompletion, 'kind' | 'assetKind' | 'detail' | 'forceNotice'> {
   go(): unknown;
-  /** Runs in place of the notice when the user is on the result's step. True says that the result was shown. */
+  /** Called in place of the notice when the user is on the result's step. Returns true if it has shown the result. */
   onCurrent?(): boolean;
 }
 
@@ -30,7 +30,7 @@ export function createStudioCompletion(
   async function present(notice: CompletionNotice): Promise<void> {
     if (closed) return;
     host.guard();
-    // One category's review is finished before the next is presented.
+    // Wait until the user has closed the open review before the next one is shown.
     const review = notice.kind === 'assets' && document.querySelector('#studioAssetReview[open]');
     if (review) {
       await new Promise(resolve => review.addEventListener('close', resolve, { once: true }));
@@ -73,7 +73,7 @@ export function createStudioCompletion(
     const notice = unanswered.get(reply.id);
     unanswered.delete(reply.id);
     if (!notice || reply.type === 'studio-task-dismiss') return;
-    // A refusal means that the account or the project has changed, and the result concerns nobody here.
+    // If this fails, the account or the project has changed, and the result doesn't matter here any more.
     (reply.type === 'studio-task-open' ? open(notice) : present(notice)).catch(() => {});
   }
 

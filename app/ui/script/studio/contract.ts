@@ -1,7 +1,7 @@
-// What the page, the studio and the studio's plug-ins know of each other.
+// How the page, the studio and the studio's plug-ins use each other.
 //
-// The screen is one Preact tree drawn from the draft. Nobody updates a control: whoever changed something calls `render`,
-// and every component reads what it shows from the studio anew.
+// The screen is one Preact tree drawn from the draft. No code updates a control directly: after a change, call `render`, and
+// every component reads its values from the studio again.
 import type { ComponentChildren, ComponentType } from 'preact';
 import type { RequestProgress, SendRequest } from '../../kit/durable-request.ts';
 import type {
@@ -23,7 +23,7 @@ export type TaskScope = 'adaptation' | 'episodes' | 'shots' | 'batch' | 'assets'
 export interface StudioHost {
   readonly projectId: string;
   owner(): string;
-  /** Absent until loaded. Clearing and restoring put a new object in its place: compare after every wait. */
+  /** Absent until loaded. Clearing or restoring the draft replaces this object, so compare it after every wait. */
   draft(): NovelScriptDraft | undefined;
   /** False once the session has ended or the page is being hidden. */
   active(): boolean;
@@ -38,13 +38,13 @@ export interface StudioHost {
   save(options?: { archiveCurrent?: boolean }): Promise<void>;
   /** Settles when every started save is written. */
   flush(): Promise<void>;
-  /** Redraws the whole page, calling the studio's `beforeRender` first. Calls within one turn may be joined. */
+  /** Redraws the whole page, calling the studio's `beforeRender` first. Several calls in a row may cause one redraw. */
   render(): void;
   /** Reloads the model list for the studio's `task` and `purpose`. */
   models(): Promise<void>;
   /** Unless `syncProduction` is false, the page also hands the text to the studio's `showStatus`. */
   status(text: string, error?: boolean, syncProduction?: boolean): void;
-  /** Takes a status text back if it still stands. */
+  /** Removes a status text if it is still shown. */
   retract(text: string): void;
   download(name: string, content: string): void;
   request: SendRequest;
@@ -80,7 +80,7 @@ export interface StudioTask extends Activity {
   readonly aborter: AbortController;
   plan?: StudioRunPlan;
   assetKind?: AssetKind;
-  /** Sets the text and redraws. Set `badge` before, where it changes too. */
+  /** Sets the text and redraws. If `badge` changes too, set it first. */
   message(text: string, error?: boolean): void;
   progress(label: string, done: number, total: number): void;
 }
@@ -105,21 +105,21 @@ export interface WorkbenchState extends StudioView {
 }
 
 /**
- * What every plug-in is handed: the host, the studio's state, and its operations. A plug-in's factory only keeps it; the
- * operations work once the studio is built. Operations that give nothing back report their own failures.
+ * Given to every plug-in: the host, the studio's state, and its operations. A plug-in's factory may only store it, because the
+ * operations don't work until the studio is built. Operations without a return value show their own failures.
  */
 export interface StudioContext extends StudioHost {
   readonly view: Readonly<StudioView>;
   /** The open draft, with its episodes' `assets` bound to the catalog. */
   draft(): NovelScriptDraft | undefined;
   episode(): StudioEpisode | undefined;
-  /** No edit now: `blocked`, or a task is at work on what this step shows. */
+  /** Nothing can be edited now: `blocked` is true, or a task is changing what this step shows. */
   locked(): boolean;
   /** An episode flow is saving, or the page is locked. */
   blocked(): boolean;
   /** An episode flow is saving. */
   processing(): boolean;
-  /** Any task is active. The page disables its own text fields, import, clear and model controls meanwhile. */
+  /** Any task is active. The page then disables its own text fields, import, clear and model controls. */
   hasWork(): boolean;
   closed(): boolean;
   adaptationMode(): boolean;
@@ -170,7 +170,7 @@ export interface Plugin {
 
 /** Everything about characters, scenes, props and the art style. */
 export interface AssetPanels extends Plugin {
-  /** Before every redraw: load the style catalog, check the library on the assets step, and the like. Must be cheap. */
+  /** Called before every redraw: loads the style catalog, checks the library on the assets step, and the like. Must be fast. */
   update(): void;
   style: {
     name(): string;
@@ -210,11 +210,11 @@ export interface Workbench {
   /** The open tab of the intake dialog; null while it is closed. */
   intakeMode(): IntakeMode | null;
   open(mode: IntakeMode): void;
-  /** Closes the intake dialog because the studio has moved on: no `exitImport` follows. Text typed there stays. */
+  /** Closes the intake dialog without asking the user, because the studio has moved on. Typed text stays. */
   closeIntake(): void;
-  /** Closes the intake dialog for the user. */
+  /** Closes the intake dialog for the user, and asks first if typed text would be lost. */
   leaveIntake(): void;
-  /** Before text typed on the manual tab gives way to something else. False when the user keeps it. */
+  /** Asks the user before text typed on the manual tab is replaced. False when the user keeps it. */
   releaseTypedText(): Promise<boolean>;
   revealScreenplay(): void;
   /** Opens the dialog "提取资产 · 选择剧集". */
@@ -228,9 +228,9 @@ export interface StudioPlugins {
   assets: AssetPanels;
   adaptation: AdaptationPanel;
   manual: Plugin & {
-    /** Takes the selected episode. Text that the user has typed stays. */
+    /** Switches to the selected episode, but keeps text that the user has typed. */
     open(): void;
-    /** The text is not what it was when the user began, and exists nowhere else. */
+    /** The user has changed the text, and the change is saved nowhere. */
     edited(): boolean;
     discard(): void;
   };
@@ -240,11 +240,11 @@ export interface StudioPlugins {
   workbench: Workbench;
 }
 
-/** What the page calls. The object that `createScriptStudio` gives has these members beside the context's. */
+/** What the page calls. `createScriptStudio` returns an object with these members and those of `StudioContext`. */
 export interface StudioController {
-  /** Settles the view before a redraw: restores and remembers it, and updates the asset panels. Draws nothing itself. */
+  /** Called before a redraw: restores or remembers the view, and updates the asset panels. Draws nothing itself. */
   beforeRender(): void;
-  /** The page's status text, for the studio's activity box. */
+  /** Shows the page's status text in the studio's activity box. */
   showStatus(text: string, error: boolean): void;
   /** What the studio's activity box shows now. */
   activity(): Activity;

@@ -4,18 +4,18 @@ import type { StudioBatch, StudioEpisode, StudioJob, StudioShot } from '../core/
 
 const unsent = (job: StudioJob) => !job.result && !job.request;
 
-/** Sent, or about to be, and not yet answered. */
+/** The job whose request is saved, and perhaps sent, but not yet answered. */
 export const pendingJob = (batch: StudioBatch | undefined): StudioJob | undefined =>
   batch?.jobs.find(job => job.request && !job.result);
 
 export const failedJob = (batch: StudioBatch | undefined): StudioJob | undefined =>
   batch?.jobs.find(job => unsent(job) && job.failedRequest);
 
-/** Its answer broke off; the shots that arrived wait for the user's review. */
+/** The job whose answer broke off. The shots that arrived wait for the user's review. */
 export const jobUnderReview = (batch: StudioBatch | undefined): StudioJob | undefined =>
   batch?.jobs.find(job => unsent(job) && job.streamRecovery);
 
-/** Holds the text that an earlier answer left uncovered. */
+/** The job with the text that an earlier answer didn't cover. */
 export const remainderJob = (batch: StudioBatch | undefined): StudioJob | undefined =>
   batch?.jobs.find(job => unsent(job) && job.continuationOf);
 
@@ -24,7 +24,7 @@ export const awaitsReview = (batch: StudioBatch | undefined): boolean =>
 
 export const pendingShots = (episode: StudioEpisode): StudioShot[] => (episode.shots ?? []).filter(shot => shot.request);
 
-/** Whether descriptions or chosen assets are lost when these shots take the place of the episode's own. */
+/** True if descriptions or chosen assets would be lost when these shots replace the episode's own. */
 export function dropsWork(episode: StudioEpisode, shots: StudioShot[] = []): boolean {
   const kept = new Set<unknown>(shots.flatMap(shot => [shot.prompt, shot.assetIds]));
   return (episode.shots ?? []).some(
@@ -33,8 +33,8 @@ export function dropsWork(episode: StudioEpisode, shots: StudioShot[] = []): boo
 }
 
 /**
- * The storyboard that the answered jobs make. A shot that the episode has already stays as it is: the user may have edited
- * it, or paid for its description, before the rest of the text was split.
+ * Joins the shots of the answered jobs. A shot that the episode has already stays as it is: the user may have edited it, or
+ * paid for its description, before the rest of the text was split.
  */
 export function answeredShots(episode: StudioEpisode, batch: StudioBatch): StudioShot[] {
   const present = new Map(episode.shots?.map(shot => [shot.id, shot]));

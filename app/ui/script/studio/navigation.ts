@@ -42,7 +42,7 @@ export function createNavigation(session: StudioSession, onScriptStep: () => voi
     if (next === 'script') onScriptStep();
   }
 
-  /** With `recover`, an interrupted split may go on although the episode's range is no longer confirmed. */
+  /** With `recover`, an interrupted split may continue even if the episode's range is no longer confirmed. */
   function episodeReady(recover = false): boolean {
     const episode = session.episode();
     if (needsScriptPreparation(episode)) {
@@ -64,7 +64,7 @@ export function createNavigation(session: StudioSession, onScriptStep: () => voi
     await host.models();
   }
 
-  /** Selects an episode without saving, and goes to a step. False when the episode has left the draft. */
+  /** Selects an episode without saving, and goes to a step. False when the episode is no longer in the draft. */
   function goTo(episode: StudioEpisode, step: StudioStep): boolean {
     const draft = session.openDraft();
     if (!draft.episodes.includes(episode)) return false;
@@ -90,7 +90,7 @@ export function createNavigation(session: StudioSession, onScriptStep: () => voi
     episodeReady,
     openAi,
 
-    /** The AI settings belong to an episode that can be split. For any other, the dialog goes back to its source. */
+    /** Leaves the AI settings if the selected episode can't be split yet, and shows its source text instead. */
     settle(): void {
       const episode = session.episode();
       if (view.step !== 'shots') view.aiOpen = false;
@@ -110,7 +110,7 @@ export function createNavigation(session: StudioSession, onScriptStep: () => voi
       preparingAi = true;
       session.attempt(async () => {
         try {
-          // Asked for during a redraw, which must end first.
+          // The caller is in the middle of a redraw. Let it finish first.
           await Promise.resolve();
           if (view.step === 'script' && plugins.workbench.intakeMode() === 'ai' && session.readyForAi()) await openAi();
         } finally {
@@ -119,7 +119,7 @@ export function createNavigation(session: StudioSession, onScriptStep: () => voi
       });
     },
 
-    /** The assets of the selected episode, also when the whole project's were shown last. */
+    /** Shows the assets of the selected episode, even if those of the whole project were shown last. */
     openEpisodeAssets(): Promise<void> {
       view.assetScope = 'current';
       return switchStep('assets');
@@ -154,7 +154,7 @@ export function createNavigation(session: StudioSession, onScriptStep: () => voi
       plugins.workbench.revealScreenplay();
     },
 
-    /** From the sidebar, which stays usable while a task runs. */
+    /** Called from the sidebar, which can be used while a task runs. */
     selectEpisode(index: number): void {
       if (session.blocked()) return;
       host.edit(() => {
@@ -166,7 +166,7 @@ export function createNavigation(session: StudioSession, onScriptStep: () => voi
       });
     },
 
-    /** From the list of the intake dialog. */
+    /** Called from the list in the intake dialog. */
     chooseEpisode(index: number): void {
       session.change(draft => {
         draft.selected = index;
@@ -217,7 +217,7 @@ export function createNavigation(session: StudioSession, onScriptStep: () => voi
       session.render();
     },
 
-    /** `keepScope`: from the filters above the cards, which stay with the episode that is shown. */
+    /** With `keepScope`, the view stays with the episode or the whole project, whichever is shown. */
     async selectCategory(kind: AssetFilter, { keepScope = false } = {}): Promise<void> {
       if (session.blocked() || view.stylePending) return;
       const draft = session.openDraft();
@@ -237,7 +237,7 @@ export function createNavigation(session: StudioSession, onScriptStep: () => voi
       if (entered) loadModels();
     },
 
-    /** Leads to a finished extraction, and opens its review where that is still to be done. */
+    /** Shows the result of a finished extraction, and opens its review if that is still to be done. */
     async openExtracted(episode: StudioEpisode, kind: AssetKind = 'character'): Promise<void> {
       const draft = session.openDraft();
       const reachable = () => session.holds(draft, episode) && !session.blocked();
@@ -259,7 +259,7 @@ export function createNavigation(session: StudioSession, onScriptStep: () => voi
     async openCompleted(step: 'shots' | 'script', episode: StudioEpisode): Promise<void> {
       const draft = session.openDraft();
       if (!session.holds(draft, episode) || session.blocked()) return;
-      // Selected first: it is this episode that must be ready for the step, not the one that the user has left.
+      // Select the episode first: `switchStep` checks whether the selected episode is ready for the step.
       session.change(() => {
         draft.selected = draft.episodes.indexOf(episode);
       });

@@ -1,4 +1,4 @@
-// The step and the asset category outlive a reload of the page, but not the window.
+// Remembers the step and the asset category across a reload of the page, until the window is closed.
 import { isAssetKind } from '../../../rules/asset-kinds.ts';
 import { sessionKeys } from '../../../rules/stored-keys.ts';
 import { stored } from '../../kit/stored.ts';
@@ -22,7 +22,7 @@ function parsed(text: string): Record<string, unknown> {
   }
 }
 
-/** Gives the function that restores the view at its first call, and brings it in line with the draft and stores it at each. */
+/** Returns a function for every redraw. The first call restores the view; each call adapts it to the draft and stores it. */
 export function createViewMemory(session: StudioSession): (draft: NovelScriptDraft) => void {
   const { host, view } = session;
   const record = () => stored(sessionKeys.studioView(host.owner(), host.projectId), { session: true });

@@ -27,7 +27,7 @@ export class StudioSession {
   /** An episode flow is saving. */
   processing = false;
   closed = false;
-  /** Pending work found at the start may still lead the user away from the style step. */
+  /** True while pending work may still move the user away from the style step. */
   restorePendingView = true;
   allExtraction: { stop: boolean } | undefined;
   lastAssetTask: StudioTask | undefined;
@@ -35,7 +35,7 @@ export class StudioSession {
   private box = IDLE;
   private displayedTask: StudioTask | undefined;
   private displayedScope = '';
-  /** The last message that told of no failure. It is about the step it was told in. */
+  /** The last message that wasn't an error. It is removed when the user goes to another step. */
   private told = '';
 
   constructor(readonly host: StudioHost) {}
@@ -46,7 +46,7 @@ export class StudioSession {
     return draft;
   }
 
-  /** Guards, and gives the draft that may be written. */
+  /** Gives the open draft. Throws when it may not be changed. */
   openDraft(): NovelScriptDraft {
     this.host.guard();
     const draft = this.draft();
@@ -72,7 +72,7 @@ export class StudioSession {
     return this.processing || this.host.locked();
   }
 
-  /** On the shots and assets steps only the task on screen locks, so that work on something else can go on beside it. */
+  /** On the shots and assets steps, only the task shown there locks editing. Other tasks can run at the same time. */
   locked(): boolean {
     const ownTaskOnly = this.view.step === 'shots' || this.view.step === 'assets';
     return this.blocked() || (ownTaskOnly ? this.currentTask()?.active === true : this.hasWork());
@@ -205,13 +205,13 @@ export class StudioSession {
     }
   }
 
-  /** The draft's record of an earlier run has changed. */
+  /** Call this when the draft's record of an earlier run has changed. */
   refreshActivity(): void {
     if (this.view.step === 'assets') this.displayedScope = '';
     this.render();
   }
 
-  /** What an earlier run left in the draft. */
+  /** The activity box for an earlier run, made from its record in the draft. */
   private storedExtraction(): Activity {
     const batch = this.selectedAssetBatch();
     const failure = failedJob(batch)?.failure;

@@ -86,7 +86,7 @@ export function testStudio(draft: NovelScriptDraft, received: StudioRequest[] = 
     draft,
     /** Waits until every task has ended. */
     idle: () => vi.waitUntil(() => !studio.running()),
-    /** The page is closed, and opened again on what was saved. */
+    /** Closes the page, and opens it again with the saved draft. */
     restart() {
       const saved = disk.draft;
       studio.close();

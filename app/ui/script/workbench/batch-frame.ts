@@ -1,5 +1,5 @@
-// Unattended generation belongs to the video page, so the batch step shows that page in a frame. The frame has an account and a
-// project of its own: its runner is used only while both are the studio's.
+// The batch runner belongs to the video page, so the batch step shows that page in a frame. The frame finds its account and
+// project by itself: its runner is used only while both are the same as the studio's.
 import { pageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import type { DaveduBatchRunner, StudioBatchPayload } from '../../kit/contracts/batch.ts';
@@ -12,9 +12,9 @@ const VIDEO_PAGE = '/index.html';
 const READY = { ms: 45_000, everyMs: 150, late: '批量工作区读取超时，可点击打开按钮重试；现有分镜保持。' };
 
 export class BatchFrame {
-  /** Made at the first opening, and kept: the page in it goes on working while another step is shown. */
+  /** Made when it is first opened, and then kept: the page in it continues to work while another step is shown. */
   frame: HTMLIFrameElement | undefined;
-  /** The workspace stands in the place of the studio's preview. */
+  /** The video page is shown in place of the studio's preview. */
   shown = false;
   loadFailure = '';
   /** A page that the frame linked to. */
@@ -56,7 +56,7 @@ export class BatchFrame {
     page.addEventListener('click', event => this.keepLinkInside(event), { capture: true });
   }
 
-  /** Following a link would end the running batch. */
+  /** Opens links in a dialog. Following a link in the frame would end the running batch. */
   private keepLinkInside(event: MouseEvent): void {
     const link = plainClick(event);
     const url = link && new URL(link.href);
@@ -96,7 +96,7 @@ export class BatchFrame {
       frame.addEventListener('load', () => this.loaded(frame));
       this.frame = frame;
     } else if (!this.videoPage()) this.frame.src = this.address;
-    // Until the video page knows its account it is dark, whatever the theme.
+    // Hide the video page until it knows its account: until then it is dark, even in the light theme.
     if (!this.runner()) this.frame.style.visibility = 'hidden';
     const checkedFrame = () => {
       this.check();

@@ -60,7 +60,7 @@ function Details({ batch, url, opener }: { batch: BatchFrame; url: URL; opener: 
   );
 }
 
-/** Drawn in every step, at the same place: moving a frame would load its page anew. */
+/** Drawn in every step, at the same place: moving the frame would reload its page. */
 export function BatchWorkspace({ batch }: { batch: BatchFrame }): VNode {
   const place = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {

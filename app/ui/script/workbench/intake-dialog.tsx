@@ -38,7 +38,7 @@ interface Props {
 const TITLE = '导入网文/剧本';
 const LISTED_SHOTS = 50;
 
-/** For what puts another episode in the place of the one that is shown. */
+/** Runs an action that shows another episode, unless the user keeps typed text that would be lost. */
 async function replacing(studio: PageParts['studio'], action: () => void): Promise<void> {
   if (await studio.plugins.workbench.releaseTypedText()) action();
 }

@@ -1,5 +1,5 @@
-// When the dialog in which an episode's text is worked on is open, and on which tab. It follows the studio's step: only a close
-// that the user asked for moves the studio.
+// Decides whether the intake dialog is open, and on which tab. The dialog follows the studio's step. If the user closes it, the
+// studio leaves the step that needs it.
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import type { IntakeMode, StudioContext } from '../studio/contract.ts';
 
@@ -28,7 +28,7 @@ export function createIntake(studio: StudioContext) {
     studio.exitImport();
   }
 
-  /** It may be the work of hours, and is stored nowhere. False when the user keeps it. */
+  /** Asks before typed text is lost: it may be hours of work, and is saved nowhere. False when the user keeps it. */
   async function releaseTypedText(): Promise<boolean> {
     const { manual } = studio.plugins;
     if (!manual.edited()) return true;
@@ -47,7 +47,7 @@ export function createIntake(studio: StudioContext) {
     mode: () => mode,
     exit,
     releaseTypedText,
-    /** The user closes it. */
+    /** Called when the user closes the dialog. */
     async leave(): Promise<void> {
       if ((await releaseTypedText()) && mode) exit();
     },
@@ -58,7 +58,7 @@ export function createIntake(studio: StudioContext) {
       if (next === 'ai') studio.openAiSource({ keepSettings: true });
       studio.render();
     },
-    /** A studio that still asks for the dialog would have it opened again at once. */
+    /** If the studio's step still needs the dialog, leave that step too. Otherwise the dialog would open again at once. */
     close: () => (wanted() ? exit() : shut()),
     follow(): void {
       const { step } = studio.view;

@@ -1,4 +1,4 @@
-// An adapted episode's screenplay: a sheet to read until it has shots, then one line that unfolds.
+// Shows an adapted episode's screenplay: in full until the episode has shots, then as one line that can be unfolded.
 import './screenplay.css';
 import type { VNode } from 'preact';
 import { useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
@@ -9,7 +9,7 @@ import { needsScriptReview } from '../core/adaptation.ts';
 import type { StudioEpisode } from '../core/types.ts';
 import type { PageParts } from '../page/parts.ts';
 
-/** What hangs in the margin when a line begins with it. */
+/** The beginnings of lines that are set in the margin. */
 const MARGINS = [
   { kind: 'scene', mark: /^(?:\d{1,4}-\d{1,3}|第\s?[\d一二三四五六七八九十]{1,4}\s?场|场景\s?\d{1,3})[\s：:]+/ },
   { kind: 'action', mark: /^[△▲]\s*/ },
@@ -58,7 +58,7 @@ function Screenplay({
       section.current?.scrollIntoView({ block: 'start' });
     };
     show();
-    // A dialog on its way out still holds the focus.
+    // A dialog that is closing still has the focus, so do it again once that has closed.
     document.querySelector('dialog[open]')?.addEventListener('close', show, { once: true });
   });
 

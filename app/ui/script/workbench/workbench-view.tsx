@@ -1,4 +1,4 @@
-// Contents on the left, one thing on the right.
+// The layout of the workbench: the sidebar on the left, the current step on the right.
 import './workbench.css';
 import type { VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
@@ -118,7 +118,7 @@ function ExtractionEntry({ parts: { studio }, draft }: Props): VNode | null {
   );
 }
 
-/** Also what lies behind the intake dialog while no other step is shown. */
+/** Also shown behind the intake dialog on the step `script`, which has no view of its own. */
 function StyleStep({ studio }: Pick<PageParts, 'studio'>): VNode {
   const { StylePanel } = studio.plugins.assets;
   const welcome = (
@@ -170,7 +170,7 @@ function Project({ parts, draft }: Props): VNode {
 
 export function WorkbenchView({ parts, draft }: Props): VNode {
   const mode = parts.studio.plugins.workbench.intakeMode();
-  // What lies behind the dialog follows typing when that is saved.
+  // The part behind the dialog isn't redrawn while the user types, but when the text is saved.
   const project = useSettled(mode !== null && parts.page.isTyping(), () => <Project parts={parts} draft={draft} />);
   return (
     <>

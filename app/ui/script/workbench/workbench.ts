@@ -1,4 +1,4 @@
-// What the workbench remembers beside the draft. It edits nothing by itself: every action goes through the studio.
+// The state of the workbench that isn't in the draft. Nothing here edits the draft: every action goes through the studio.
 import type { StudioBatchPayload } from '../../kit/contracts/batch.ts';
 import type { NovelScriptDraft } from '../core/types.ts';
 import type { AssetFilter, StudioContext } from '../studio/contract.ts';
@@ -10,7 +10,7 @@ export type ProjectWorkbench = ReturnType<typeof createProjectWorkbench>;
 export function createProjectWorkbench(studio: StudioContext) {
   const intake = createIntake(studio);
   const batch = new BatchFrame(studio);
-  /** What the dialog that asks for an episode to extract from was opened for. */
+  /** The draft and category for which the dialog that asks for an episode was opened. */
   let extraction: { draft: NovelScriptDraft | undefined; filter: AssetFilter } | undefined;
   let revealAsked = false;
 
@@ -34,7 +34,7 @@ export function createProjectWorkbench(studio: StudioContext) {
       revealAsked = true;
       studio.render();
     },
-    /** True once for each wish to see the screenplay. */
+    /** True once after each `revealScreenplay`. */
     takeReveal(): boolean {
       const asked = revealAsked;
       revealAsked = false;

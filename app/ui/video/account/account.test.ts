@@ -8,7 +8,7 @@ let cloud: SimulatedCloud;
 let sent: { path: string; body: Record<string, unknown> }[];
 let page: Awaited<ReturnType<typeof open>>;
 
-/** A page that has just been loaded, in front of the cloud. */
+/** Loads a new page that talks to the simulated cloud. */
 async function open() {
   vi.resetModules();
   document.documentElement.className = 'auth-checking';
@@ -57,7 +57,7 @@ beforeEach(async () => {
   Object.assign(window, { DaveduDisclaimer: { ensureRegistration: async () => true, resetRegistration() {} } });
 });
 afterEach(async () => {
-  // A countdown of this page would go on drawing into the next one.
+  // Without this, the countdown would go on drawing into the next test's page.
   page.registrationEmailCooldown(0);
   vi.unstubAllGlobals();
   await cloud.close();
@@ -121,7 +121,7 @@ test('an invited person registers with a code by mail and is signed in', async (
   expect(await page.openInvitation(code)).toBe('signed-in');
 });
 
-test('who doesn’t read the usage notes is not registered', async () => {
+test('nobody is registered without reading the usage notes', async () => {
   const read = vi.fn(async () => false);
   Object.assign(window, { DaveduDisclaimer: { ensureRegistration: read, resetRegistration() {} } });
   await page.setAuthMode('register');
@@ -133,7 +133,7 @@ test('who doesn’t read the usage notes is not registered', async () => {
   expect([page.authState.authMode, sent]).toEqual(['register', []]);
 });
 
-test('a code for an address that was changed meanwhile is not offered for the new one', async () => {
+test('if the e-mail address changes during a code request, the user is told to request another code', async () => {
   await page.setAuthMode('register');
   fill({ Email: 'a@davedu.example' });
   const asked = page.requestRegistrationEmail();
@@ -147,7 +147,7 @@ test('a code for an address that was changed meanwhile is not offered for the ne
 test.each([
   () => Promise.reject(new TypeError('Failed to fetch')),
   async () => Response.json({ ok: false, error: '连接被中断', code: 'desktop_network_error' }, { status: 503 }),
-])('a new password without an answer is not called a failure (%#)', async broken => {
+])('when a new password gets no answer, the user is told that its outcome is unknown (%#)', async broken => {
   await page.setAuthMode('forgot');
   fill({
     Username: 'demo',
@@ -161,7 +161,7 @@ test.each([
   expect(message()).toMatch(/^密码重置结果尚未确认。/);
 });
 
-test('a new password that ended the session is no failure', async () => {
+test('a password change that ends the session counts as a success', async () => {
   fill({ Username: 'demo', Password: SAMPLE_PASSWORD });
   await page.submitAuthForm();
   await page.setAuthMode('reset');

@@ -1,5 +1,5 @@
-// Who is signed in, asked at the start. Only the cloud's own word counts: no network, a full service or a strange answer never
-// signs anybody out, so this goes on asking until it knows.
+// Asks the cloud at the start who is signed in, and repeats the question until the answer is clear. Nobody is signed out
+// because of a missing network, a busy service or an unreadable answer.
 import { Failure } from '../../../rules/failure.ts';
 import { element } from '../elements.ts';
 import { refreshCredits } from './credits.ts';
@@ -23,7 +23,7 @@ export function showStartup(title: string, detail: string, failed: boolean): voi
   if (text) text.textContent = detail;
 }
 
-/** The next try: after a while, when the network is back, or when the user asks for it. */
+/** Waits for the next try: after a few seconds, when the network is back, or when the user presses the link. */
 async function waitForRetry(): Promise<void> {
   const link = element('startupStatus')?.querySelector('a');
   if (link) link.textContent = '立即重试';

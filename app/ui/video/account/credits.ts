@@ -6,7 +6,7 @@ import { authState, hasUnlimitedCredits } from './state.ts';
 
 const isAmount = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
 
-/** `value` is the balance, or nothing while it isn't known. What it is good for stands in its tooltip. */
+/** `value` is the balance, or nothing while it isn't known. The tooltip says what it can be used for. */
 export function renderCredits(value?: number | null): void {
   const text = element('creditText');
   const place = text?.parentElement;
@@ -26,14 +26,14 @@ function balanceTexts(value: unknown): [amount: string, detail: string, mark?: '
   return value > 0 ? [amount, '可用于生成视频', 'ok'] : [amount, '余额不足，请充值', 'low'];
 }
 
-/** Reads the balance. A failed read leaves the one that the sign-in gave, and never reaches the caller. */
+/** Reads the balance. If that fails, the last known balance stays and nothing is thrown. */
 export async function refreshCreditsOnce(): Promise<number | undefined> {
   const { user } = authState;
   if (!authState.authenticated || !user || hasUnlimitedCredits()) return undefined;
   try {
     const { credits } = await authRequest<{ credits?: unknown }>('/api/credits');
     if (!isAmount(credits)) throw new Error('余额接口返回格式不正确');
-    // An answer for an account that has left meanwhile says nothing about the present one.
+    // Ignore the answer if another account has signed in by now.
     if (authState.user === user) {
       user.credits = Math.max(0, money(credits));
       if (user.role === 'studio') user.wallet = user.credits;
@@ -46,14 +46,14 @@ export async function refreshCreditsOnce(): Promise<number | undefined> {
 
 export const renderLoginStatus = (): void => renderCredits(authState.user?.credits);
 
-/** After a submission and a finished task. */
+/** Called after a submission and after a finished task. */
 export async function refreshLoginStatus(): Promise<void> {
   if (authState.authenticated) await refreshCredits();
 }
 
 let creditsRequest: Promise<number | undefined> | null = null;
 
-/** One read at a time; whoever asks meanwhile gets its answer. */
+/** Only one read runs at a time. Callers that come during it get the same result. */
 export function refreshCredits(): Promise<number | undefined> {
   creditsRequest ??= refreshCreditsOnce().finally(() => {
     creditsRequest = null;

@@ -44,7 +44,7 @@ export function SignInDialog(): VNode {
   );
 }
 
-/** A forgotten password belongs to signing in. */
+/** A forgotten password has no tab of its own; the sign-in tab stays selected. */
 const ModeTabs = ({ mode }: { mode: AuthMode }): VNode => (
   <Tabs
     label="登录或注册"
@@ -78,7 +78,7 @@ function Account(): VNode {
   );
 }
 
-/** What each mode asks for: `signed` while somebody is signed in. */
+/** The inputs of each mode. `signed` is true while somebody is signed in. */
 function Fields({ mode, signed }: { mode: AuthMode; signed: boolean }): VNode {
   const changing = mode === 'reset' || mode === 'forgot';
   const byMail = !signed && (mode === 'register' || mode === 'forgot');
@@ -242,13 +242,13 @@ function drawSignIn(): void {
 
 // ---- Operations
 
-/** The account as the dialog shows it, for everybody who shows it elsewhere too. */
+/** Redraws the dialog and tells the other places that show the account. */
 function updateAuthUserInfo(): void {
   drawSignIn();
   window.dispatchEvent(pageEvent('rozudovu:account-updated'));
 }
 
-/** The account wherever the page shows it. */
+/** Updates the account everywhere on the page. */
 export function updateAuthUi(): void {
   const { authenticated: signed, user } = authState;
   const recharge = element('rechargeEntryBtn');

@@ -7,7 +7,7 @@ import { authState } from './state.ts';
 export type AuthMode = (typeof authState)['authMode'];
 
 class SignInForm extends Store {
-  /** Raised whenever the dialog changes its purpose: a code request made before it drops its outcome. */
+  /** Goes up whenever the dialog changes its mode. A code request that began before then doesn't show its result. */
   readonly revision: number = 0;
   /** The code of an invitation link. The first one wins, and it can't be edited. */
   readonly invitation: string = '';
@@ -33,7 +33,7 @@ export function showConfigMsg(text: string, error = false): void {
   window.dispatchEvent(pageEvent('rozudovu:config-message', { text, error }));
 }
 
-/** At the end of the turn: until then the dialog may still hide it. */
+/** Waits until the dialog is redrawn, because the field may still be hidden. */
 export const focusField = (field: Field): void => queueMicrotask(() => element(field)?.focus());
 
 type Field =

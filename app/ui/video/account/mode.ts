@@ -37,7 +37,7 @@ export async function setAuthMode(wanted: string): Promise<void> {
   showConfigMsg('');
   if (mode !== 'register' || authState.authenticated) return window.DaveduDisclaimer?.resetRegistration();
   if (!window.DaveduDisclaimer) return showConfigMsg(MISSING_DISCLAIMER, true);
-  // The usage notes give the focus back to where they found it.
+  // When the usage notes close, the focus returns to the element that had it before.
   element('authUsernameInput')?.focus();
   const read = await window.DaveduDisclaimer.ensureRegistration();
   if (!read && authState.authMode === 'register') await setAuthMode('login');

@@ -1,5 +1,5 @@
-// Signing in and out. A submission runs once at a time, and whatever its outcome is, the user is told what is certain: a
-// registration or a new password may have arrived although no answer came.
+// Signing in and out. Only one submission runs at a time. When no answer comes, a registration or a new password may still have
+// reached the cloud, so the messages say only what is certain.
 import { pageEvent } from '../../../rules/events.ts';
 import { messageOf } from '../../../rules/failure.ts';
 import { rewardDevice } from '../../kit/account/reward-device.ts';
@@ -47,7 +47,7 @@ const post = (path: string, body?: object) =>
     ...(body && { body: JSON.stringify(body), timeoutMs: AUTH_MUTATION_TIMEOUT_MS }),
   });
 
-/** A device identity that can't be kept must not stand in the way of signing in. */
+/** Empty if the device's identity can't be stored: signing in must still work. */
 function deviceId(): string {
   try {
     return rewardDevice.id();
@@ -76,7 +76,7 @@ const entries = (): Entries => ({
   emailCode: typed('authEmailCodeInput').trim(),
 });
 
-/** The first thing wrong with what was typed. A sign-in sends whatever password it is given. */
+/** The first mistake in what was typed, or nothing. When signing in, only the cloud checks the password. */
 function wrongEntry(mode: AuthMode, entry: Entries): string {
   if (!entry.username) return '请输入账号';
   if (mode === 'login') return '';
@@ -137,7 +137,7 @@ function failureText(mode: AuthMode, error: unknown): string {
   const text = messageOf(error, '登录失败');
   const late = error instanceof Error && error.name === 'TimeoutError';
   const unreachable = /NetworkError|Failed to fetch|网络请求失败/i.test(text);
-  // The desktop answers for a connection that broke, also after the cloud has done what was asked.
+  // The main process gives this answer when the connection breaks. The cloud may already have changed the password by then.
   const broken = error instanceof RequestFailure && error.reply.code === 'desktop_network_error';
   if (mode === 'forgot' && (late || unreachable || broken))
     return '密码重置结果尚未确认。请先返回登录，尝试使用新密码登录；若仍无法登录，再重新获取验证码。';
@@ -146,7 +146,7 @@ function failureText(mode: AuthMode, error: unknown): string {
   return unreachable ? '无法连接后台，请检查网络后重试或联系管理员' : text;
 }
 
-// ---- What follows
+// ---- After the cloud's answer
 
 function passwordWasSet({ authenticated }: SignInReply): void {
   if (authenticated !== false) {
@@ -162,7 +162,7 @@ function passwordWasSet({ authenticated }: SignInReply): void {
 
 /** The cloud ends the session when a password changes, unless it says otherwise. */
 async function signedOutByNewPassword(): Promise<void> {
-  // The session is over already: a refusal here says nothing about the new password, which holds.
+  // The session has usually ended already. If this request is refused, the new password is still valid.
   if (authState.authenticated) await post('/auth/logout').catch(() => undefined);
   lockOut();
   empty('authPasswordInput', 'authPasswordConfirmInput');
@@ -177,10 +177,10 @@ function lockOut(): void {
 
 /** What the rest of the page does when somebody signs in or out. */
 export interface AccountFollower {
-  /** Refuses while something of the account isn't on the disk. */
+  /** Throws if the account's tasks can't be written to the disk. The user then stays signed in. */
   leaving(): Promise<void>;
   entered(): Promise<void>;
-  /** The dialog has closed behind a sign-in. */
+  /** Called when the dialog has closed after a sign-in. */
   welcomed(): void;
   left(): Promise<void>;
 }

@@ -21,7 +21,7 @@ export class KeptKeyValues {
   private readonly inTurn = serial();
   private isRead = false;
 
-  /** `name` is that of the account's entry in the store. */
+  /** `name` is the name of the account's entry in the store. */
   constructor(readonly name: string) {}
 
   get(id: string): string {
@@ -41,7 +41,7 @@ export class KeptKeyValues {
     for (const [id, value] of valuesIn(text)) if (!this.values.has(id) && !this.deleted.has(id)) this.values.set(id, value);
   }
 
-  /** True once the store has answered, be it that it holds nothing. */
+  /** True once the store has answered, even if it is empty. */
   private async readOnce(): Promise<boolean> {
     if (this.isRead) return true;
     const text = await desktop
@@ -50,7 +50,7 @@ export class KeptKeyValues {
       .catch(() => undefined);
     this.isRead = text !== undefined;
     this.take(text ?? '');
-    // Older versions kept the values in the open.
+    // Older versions kept the values unprotected, in the page's own storage.
     this.take(stored(this.name).get());
     return this.isRead;
   }
@@ -60,7 +60,7 @@ export class KeptKeyValues {
     if (stored(this.name).get()) await this.save();
   }
 
-  /** False when the values could not be kept: they then last as long as the page. */
+  /** False if the values couldn't be stored. They are then lost when the page closes. */
   save(): Promise<boolean> {
     return this.inTurn(async () => {
       if (!(await this.readOnce())) return false;

@@ -30,7 +30,7 @@ afterEach(async () => {
   await cloud.close();
 });
 
-test('values that could not be read are never written over, and are joined with newer ones once they can', async () => {
+test('stored values that can’t be read yet aren’t overwritten, and are merged with newer ones later', async () => {
   const name = userApiKeyOwner();
   store.texts.set(name, '{"old":"first"}');
   store.locked = true;
@@ -45,14 +45,14 @@ test('values that could not be read are never written over, and are joined with 
   expect(keptUnder(name)).toEqual({ old: 'first', [id]: value });
 });
 
-test('values that an older version kept in the open move into the protected store', async () => {
+test('values that an older version stored without protection move into the protected store', async () => {
   const name = userApiKeyOwner();
   localStorage.setItem(name, '{"old":"first"}');
   await keys.loadApiKeyStatus();
   expect([keptUnder(name), localStorage.getItem(name)]).toEqual([{ old: 'first' }, null]);
 });
 
-test('a key that arrives after another account has signed in is kept for its own, and shown to nobody', async () => {
+test('a key that arrives after another account has signed in is stored for its own account and shown to nobody', async () => {
   const name = userApiKeyOwner();
   const created = keys.createApiKeyForUser();
   signIn('other');

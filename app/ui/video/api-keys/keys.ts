@@ -49,14 +49,14 @@ function recordsIn({ apiKeys, apiKey }: JsonObject): JsonObject[] {
   return isObject(apiKey) && apiKey.configured === true ? [apiKey] : [];
 }
 
-/** A typed limit: null for none, nothing for a text that is no limit. */
+/** Reads a typed limit: null means no limit, undefined means that the text isn't valid. */
 export function parseQuota(typed: string): number | null | undefined {
   const text = typed.trim();
   if (!text) return null;
   return /^\d+(?:\.\d{1,6})?$/.test(text) && Number(text) <= MOST_QUOTA ? Number(text) : undefined;
 }
 
-/** The name of the kept values: one for each service and account, none while nobody is signed in. */
+/** The storage name of the keys' values: one for each service and account, empty while nobody is signed in. */
 export function userApiKeyOwner(): string {
   const user = signedInName();
   return user ? storedKeys.userApiKeys(new URL(localServerUrl('/'), location.href).origin, user) : '';
@@ -70,7 +70,7 @@ const stateOf = (owner: string) => ({
   creating: false,
   values: new KeptKeyValues(owner),
   quotaSupported: false,
-  /** Raised by every read, creation and change: a list that was asked for before it is out of date. */
+  /** Goes up with every read, creation and change. A list that was requested before then is out of date. */
   requestId: 0,
   loaded: false,
   reading: false,
@@ -89,7 +89,7 @@ interface ApiKeysOptions {
 }
 
 export class ApiKeys {
-  /** A new object for each account, so work that holds the old one can tell. */
+  /** Each account gets a new object, so that running work notices when another account has signed in. */
   state = stateOf('');
 
   constructor(private readonly options: ApiKeysOptions) {}
@@ -103,7 +103,7 @@ export class ApiKeys {
     return owner;
   }
 
-  /** The state of the account that is signed in, and whether it still is after a wait. */
+  /** The state of the signed-in account, and a scope that tells after a wait whether it is still signed in. */
   private begin() {
     this.syncUserApiKeyOwner();
     return { state: this.state, scope: capture(userApiKeyOwner, () => this.state) };
@@ -162,7 +162,7 @@ export class ApiKeys {
       const reply = await authRequest(KEYS, { method: 'POST', body: JSON.stringify({ name: state.newName.trim() }) });
       const key = keyOf(objectOf(reply.apiKey));
       const value = stringOf(objectOf(reply.apiKey).key);
-      // Kept for its own account also when that has left meanwhile: the cloud never gives the value again.
+      // Store the value even if another account has signed in by now: the cloud never gives it again.
       state.values.set(key.id, value);
       const kept = (await state.values.save()) && state.values.get(key.id) !== '';
       if (!scope.current()) return;
@@ -178,7 +178,7 @@ export class ApiKeys {
     }
   }
 
-  /** One request about one key; `done` follows its success, and then the list is read again. */
+  /** Changes or deletes one key. After a success, `done` is called and the list is read again. */
   private async send(id: string, change: KeyChange | null, texts: [done: string, failed: string], done?: () => Promise<unknown>) {
     const { state, scope } = this.begin();
     if (!state.owner || state.busy.has(id)) return;

@@ -99,7 +99,7 @@ export function ApiKeyPanel({ keys }: { keys: ApiKeys }): VNode {
         </Button>
       </form>
       <div class="row" id="apiKeyReveal" hidden={!revealed}>
-        {/* Without autocomplete the browser keeps the field's text out of its profile. */}
+        {/* Without autocomplete="off" the browser would store the field's text in its profile. */}
         <input
           class="input"
           id="apiKeyValue"

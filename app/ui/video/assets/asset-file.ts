@@ -28,7 +28,7 @@ const EXTENSIONS = [
   [/bmp/, '.bmp'],
 ] as const;
 
-/** Types arrive in many spellings; what no row knows is taken for a picture. */
+/** Matches loosely, because MIME types come in many spellings. An unknown type counts as a picture. */
 export function extensionFromMimeType(type: string): string {
   const plain = type.toLowerCase();
   return EXTENSIONS.find(([pattern]) => pattern.test(plain))?.[1] ?? '.png';

@@ -1,5 +1,5 @@
-// One asset in the library's grid. A card that says what it said before isn't drawn again, so that a sound plays on while others are
-// saved.
+// One asset in the library's grid. A card is redrawn only when its content has changed: redrawing would interrupt a sound that is
+// playing while other assets are saved.
 import { Component, type VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Button } from '../../kit/design/button.tsx';
@@ -18,7 +18,7 @@ export function assetPreviewSrc(asset: PageAsset | null | undefined): string {
   return asset.previewUrl || asset.url || asset.src || asset.dataUrl || '';
 }
 
-// ---- What is seen or heard
+// ---- Picture, video and sound
 
 function showPicture(image: HTMLImageElement, asset: PageAsset): void {
   const source = thumbnailSource(asset);
@@ -54,7 +54,7 @@ function Picture({ asset }: { asset: PageAsset }): VNode {
 
 let posters: VideoThumbnails | undefined;
 
-/** Nothing is read before it is played; a video's picture comes from the library. */
+/** The file isn't loaded before it is played. A video's poster comes from the library. */
 function Player({ asset, type }: { asset: PageAsset; type: 'audio' | 'video' }): VNode {
   const player = useRef<HTMLVideoElement & HTMLAudioElement>(null);
   const source = assetPreviewSrc(asset);
@@ -67,7 +67,7 @@ function Player({ asset, type }: { asset: PageAsset; type: 'audio' | 'video' }):
     }
     return () => {
       posters?.remove(element);
-      // A player that is only forgotten keeps its file open.
+      // A removed player would otherwise keep its file open.
       element.pause();
       element.removeAttribute('src');
       element.load();

@@ -54,7 +54,7 @@ test.each([
   expect(is).toEqual({ image: false, text: false, media: false, [kind]: true });
 });
 
-test('a generated video and what waits for review are no references', () => {
+test('generated videos and assets that wait for review are not references', () => {
   const asset = { id: 'a', name: 'a', mimeType: 'video/mp4' };
   expect(assetMediaType({ ...asset, kind: 'reference' })).toBe('video');
   expect([asset, { ...asset, taskId: 't' }, { ...asset, reviewState: 'pending' }].map(isReferenceLibraryAsset)).toEqual([
@@ -64,6 +64,6 @@ test('a generated video and what waits for review are no references', () => {
   ]);
 });
 
-test('times of clips', () => {
+test('the length of a clip is shown in minutes and seconds', () => {
   expect([59.9, 65, 3600, Number.NaN].map(referenceAudioTime)).toEqual(['0:59', '1:05', '60:00', '0:00']);
 });

@@ -1,5 +1,5 @@
-// How assets are named, what kind they are, and the list in the key-value store that serves while the object database can't be
-// used. The image page reads and writes the same list.
+// Names and kinds of assets, and their fallback list in localStorage for when IndexedDB can't be used. The image page reads and
+// writes the same list.
 import { Failure } from '../../../rules/failure.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { element } from '../elements.ts';
@@ -19,7 +19,7 @@ export function extractChineseAssetName(name: string): string {
   return CHINESE.exec(stem)?.[0] ?? (stem.replace(/[^\w-]/g, '').slice(0, 32) || 'asset');
 }
 
-/** The name, or the first numbered form of it that is free; takes it at once. */
+/** Returns the name, with a number if it is taken, and adds it to `used`. */
 export function makeUniqueName(base: string, used: Set<string>): string {
   const stem = base.trim() || 'image';
   let name = stem;
@@ -28,7 +28,7 @@ export function makeUniqueName(base: string, used: Set<string>): string {
   return name;
 }
 
-/** Prompts call assets by name, so no two of one media type share one. */
+/** Prompts refer to assets by name, so names are unique within a media type. */
 export const makeUniqueAssetName = (base: string, ignoreId = '', mediaType: AssetMediaType = 'image'): string =>
   makeUniqueName(
     base,
@@ -52,7 +52,7 @@ export function assetMediaType(asset: Typed): AssetMediaType {
 
 export const isAudioAsset = (asset: Typed): boolean => assetMediaType(asset) === 'audio';
 
-/** A generated video is a result, no reference, and what waits for review isn't released yet. */
+/** Generated videos are results, not references. Assets that wait for review may not be used yet. */
 export const isReferenceLibraryAsset = (asset: PageAsset | null | undefined): boolean =>
   Boolean(asset) &&
   asset?.inLibrary !== false &&
@@ -63,17 +63,17 @@ export const isSaved = (asset: PageAsset): boolean => Boolean(asset.localSaved |
 
 export const isAssetFile = (file: File | null | undefined): boolean => isImageFile(file) || isReferenceMediaFile(file);
 
-// ---- The list in the key-value store
+// ---- The fallback list in localStorage
 
 export const DATABASE_WARNING = 'IndexedDB 不可用，已使用兼容存储模式';
 
-/** What is stored of an asset: everything but what only this page's memory can hold. */
+/** The part of an asset that can be stored: everything except what exists only in this page's memory. */
 export function normalizeAssetForStorage(asset: PageAsset): PageAsset {
   const { previewUrl: _preview, blob: _blob, originalFile: _file, uploading: _uploading, ...stored } = asset;
   return stored;
 }
 
-/** What was last read or written serves while the store can't be read. */
+/** The list as last read or written, for when the store can't be read. */
 let remembered: PageAsset[] = [];
 
 export function fallbackAssetList(): PageAsset[] {
@@ -87,7 +87,7 @@ export function fallbackAssetList(): PageAsset[] {
   return remembered;
 }
 
-/** False when the store refuses: the list then stays as it was, and the warning says so. */
+/** Returns false if the storage refuses. The stored list then stays as it was, and a warning is shown. */
 export function writeFallbackAssets(assets: readonly PageAsset[]): boolean {
   const list = assets.map(normalizeAssetForStorage);
   try {
@@ -120,7 +120,7 @@ export function assetLibraryType(): LibraryTab {
   return TABS.includes(type) ? (type as LibraryTab) : 'image';
 }
 
-/** The form in which names are compared: by people who type them, by prompts, by batch shots. */
+/** Names are compared in this form: in the search, in prompts and in batch shots. */
 export const automationAssetKey = (value: unknown): string =>
   String(value ?? '')
     .normalize('NFKC')
@@ -133,5 +133,4 @@ export const assetLibraryFilter = (): { mediaType: LibraryTab; query: string; in
   initial: element('assetInitialFilters')?.dataset.initial ?? 'all',
 });
 
-/** For a selector that looks an element up by a name. */
 export const cssEscapeValue = (value: unknown): string => CSS.escape(String(value ?? ''));

@@ -53,7 +53,7 @@ test('failures stay visible, the rest is saved, and the report says both', async
   expect(message().textContent).toContain('；已忽略 2 个非音频文件，请切换分类上传');
 });
 
-test('a change of project ends the batch: nothing more is saved, and nothing in the new project', async () => {
+test('switching the project ends the import, and nothing is saved in the new project', async () => {
   library.beforeSave = () => {
     project.current = { id: 'p2' };
   };
@@ -83,14 +83,14 @@ test('removing asks first, and nothing happens when the answer is no', async () 
   expect(library.stored.size).toBe(2);
 });
 
-test('"all" never means more than what is seen', async () => {
+test('"remove all" does nothing while a search hides assets', async () => {
   fill('a', 'b');
   (document.querySelector('#assetSearchInput') as HTMLInputElement).value = 'a';
   await deleteSelectedAssets();
   expect(asked).not.toHaveBeenCalled();
 });
 
-test('a removal that breaks off takes out what was confirmed and keeps the rest selected', async () => {
+test('a removal that fails halfway removes what was confirmed and keeps the rest selected', async () => {
   fill('a', 'b', 'c');
   const draft = asset('draft', { localSaved: false, pendingUpload: true });
   assetLibrary.set({ assets: [...assetLibrary.assets, draft], selectedAssetIds: new Set(['a', 'b', 'draft']) });

@@ -1,6 +1,6 @@
-// A batch of files on its way into the library. Every file gets the name by which prompts will call it before anything is sent, so
-// that names don't depend on which save ends first; each record is shown as soon as it is saved, and what failed stays visible with
-// the way to try again.
+// Imports a batch of files into the library. All files get their names before the first is sent, so that names don't depend on
+// which save ends first. Each asset is shown as soon as it is saved. One that failed stays in the list, with a button for another
+// try.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { dataUrlOf } from '../../kit/data-url.ts';
 import { pathOf, sortFilesByPath } from '../files/dropped.ts';
@@ -43,7 +43,7 @@ interface Queued {
   type: AssetMediaType;
 }
 
-/** Names are free or taken within their media type: prompts tell a picture from a sound. */
+/** A picture and a sound may have the same name, because prompts tell media types apart. */
 function allotNames(files: readonly File[]): Queued[] {
   const used = { image: new Set<string>(), audio: new Set<string>(), video: new Set<string>() };
   for (const asset of assetLibrary.assets) used[assetMediaType(asset)].add(asset.name);
@@ -55,7 +55,7 @@ function allotNames(files: readonly File[]): Queued[] {
   });
 }
 
-/** A background read may have brought the record in already. */
+/** Replaces the record if a background read has already added it. */
 function putFirst(asset: PageAsset): void {
   assetLibrary.set({ assets: [asset, ...assetLibrary.assets.filter(({ id }) => id !== asset.id)] });
 }
@@ -154,7 +154,7 @@ export async function uploadAssetBatch(files: readonly File[], options: BatchOpt
   return { total, success, failed, verified, verification, batchId, results };
 }
 
-/** Takes back each success that can't be read. The library client has read its own already. */
+/** Marks saved assets as failed if the store doesn't have them. The library client has already checked its own saves. */
 async function verify(report: AssetBatchReport): Promise<void> {
   const stored = report.results.filter(({ status }) => status === 'stored');
   try {
@@ -199,7 +199,7 @@ function tell(report: AssetBatchReport, label: string, isOneType: boolean): void
   assetMsg(text.filter(Boolean).join('；'), failed > 0 || unverified, details.filter(Boolean).join('\n'));
 }
 
-/** Brings files into the open project; resolves with nothing while another change runs. */
+/** Brings files into the open project. Returns undefined if another change is running. */
 export async function addAssetsFromFiles(
   files: Iterable<File>,
   options: Pick<BatchOptions, 'mediaType' | 'projectId'> = {},

@@ -1,6 +1,6 @@
 // The letter under which a name is found: Latin names by their first letter, Chinese names by the first letter of their pinyin.
 
-/** The first character of each letter's stretch in the order of pinyin. No word begins with I, U or V. */
+/** Each letter with the first character, in pinyin order, whose pinyin begins with it. No pinyin begins with I, U or V. */
 const STRETCHES = [...'A阿B八C嚓D咑E妸F发G旮H哈J讥K咔L垃M妈N拿O噢P趴Q七R呥S仨T他W挖X昔Y压Z匝'];
 const pinyin = new Intl.Collator('zh-CN-u-co-pinyin', { sensitivity: 'base' });
 const CHINESE = /^[\u3400-\u9fff]$/;

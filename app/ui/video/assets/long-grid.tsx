@@ -1,11 +1,11 @@
-// A grid of thousands of cards holds only the rows around the view, and in place of the others boxes of their height. So opening a
-// library costs the same whatever its size. Rows that something is going on in stay: the keyboard's card, and sounds that play.
+// Draws only the rows around the view, and empty boxes of the same height for the others, so that a library of thousands opens as
+// fast as a small one. Rows with the keyboard's card or a playing sound are always drawn.
 import { Component, type VNode } from 'preact';
 import type { PageAsset } from './state.ts';
 
 /** Drawn before the size of a card is known; more than any window shows. */
 const FIRST_CARDS = 120;
-/** Drawn beyond each end of the view, in heights of the view. */
+/** How much is drawn above and below the view, in heights of the view. */
 const MARGIN = 1;
 
 interface Layout {
@@ -73,7 +73,7 @@ export class LongGrid extends Component<LongGridProps, LongGridState> {
     const { clientHeight: height, scrollTop: top } = grid;
     const rowAt = (y: number) => Math.max(0, Math.floor(y / layout.pitch));
     const isSame = state.layout?.columns === layout.columns && Math.abs(state.layout.pitch - layout.pitch) < 0.01;
-    // Half of the margin may pass by before anything is drawn anew.
+    // Redraw only when less than half of the margin is left.
     const [near, far] = [height * (MARGIN / 2), height * MARGIN];
     if (isSame && state.from <= rowAt(top - near) && state.to > rowAt(top + height + near)) return;
     const players = [...grid.querySelectorAll<HTMLMediaElement>('audio, video')].filter(({ paused }) => !paused);
@@ -90,7 +90,7 @@ export class LongGrid extends Component<LongGridProps, LongGridState> {
       const index = assets.findIndex(asset => asset.id === id);
       if (index >= 0) rows.add(Math.floor(index / columns));
     }
-    // A list that became shorter is looked at from its new end.
+    // When the list has become shorter, draw its last rows.
     for (let row = Math.min(from, Math.max(0, end - (to - from))); row < Math.min(to, end); row++) rows.add(row);
     const drawn: VNode[] = [];
     let next = 0;

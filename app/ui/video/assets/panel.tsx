@@ -1,5 +1,5 @@
-// "资产库": the open project's pictures, sounds and clips, a tab for each. The tab, the letter and the search text stand in the page
-// itself, where other features read them too.
+// "资产库": the open project's pictures, sounds and clips, a tab for each. The tab, the letter and the search text are kept in the
+// page's elements, where other features read them too.
 import './assets.css';
 import { render, type VNode } from 'preact';
 import { messageOf } from '../../../rules/failure.ts';
@@ -39,9 +39,9 @@ import { assetListState, assetMsg, captureScope, type Guard, libraryTypeAssets, 
 import { hydrateAssetLibraryThumbnails } from './thumbnails.ts';
 import { LibraryView, TYPE_WORDS } from './view.tsx';
 
-/** What the library does with what the user asks for. */
+/** The operations behind the library's controls. */
 interface LibraryServices {
-  /** Runs a change by itself. */
+  /** Runs a change unless another one is running. */
   mutate<T>(action: (guard: Guard) => Promise<T>): Promise<T | undefined>;
   save(asset: PageAsset): Promise<void>;
   upload(files: readonly File[], options: { mediaType: string }): Promise<unknown>;
@@ -102,7 +102,7 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
     pick,
     take(input: HTMLInputElement) {
       const files = [...(input.files ?? [])];
-      // Or the same files could not be picked again.
+      // Without this, the same files couldn't be picked again.
       input.value = '';
       if (files.length) void take(files);
     },
@@ -122,7 +122,7 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
     },
     async remove() {
       await remove().catch(tell('删除失败'));
-      // The button was out of use while it asked, and couldn't take the focus back.
+      // The button was disabled while the question was open, so it didn't get the focus back.
       if (document.activeElement === document.body) element('deleteAssetsBtn')?.focus();
     },
   };
@@ -131,7 +131,7 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
     const made = await duplicateImageAsset(asset);
     if (!made) return;
     clearFilters();
-    // The keyboard's card is drawn wherever it stands.
+    // The active card is always drawn, even out of view, so that the new card can be scrolled to.
     active = made.id;
     setAssetSelected(made.id, true);
     cardOf(made.id)?.scrollIntoView({ block: 'nearest' });
@@ -151,7 +151,7 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
       });
       again.catch(tell('保存失败，请重试'));
     },
-    /** Many come into view together. */
+    /** Many cards come into view at the same time, so their pictures are requested once per frame. */
     filled() {
       cancelAnimationFrame(hydration);
       hydration = requestAnimationFrame(() => {
@@ -215,7 +215,7 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
   );
 
   function content(type: AssetMediaType, total: number, shown: readonly PageAsset[]): VNode | null {
-    // Out of view it would hold pictures and players for nobody.
+    // A hidden library draws no cards, so that it holds no pictures and players in memory.
     const isHidden = view?.closest('[hidden]') || window.RozudovuWorkspace?.isActive() === false;
     if (isHidden) return null;
     return shown.length ? cards(shown) : total ? noMatch : noCards(type);
@@ -266,7 +266,7 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
     if (asset && assetMediaType(asset) === 'image' && !asset.mediaMissing) openAssetPreview([assetPreviewSrc(asset), asset]);
   }
 
-  /** How far the arrow keys go: up and down are as many cards as stand in a row. */
+  /** How many cards a key moves the focus. The up and down arrows move it by one row. */
   function step(key: string, count: number, at: number): number {
     const row = columnsOf(element('assetGrid') ?? document.body);
     const steps: Record<string, number> = {
@@ -327,7 +327,7 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
       event.preventDefault();
       view?.classList.remove('over');
       if (!event.dataTransfer || !isMediaTab(assetLibraryType())) return;
-      // A large folder takes long to read; the files belong to the project that they were dropped on.
+      // Reading a large folder takes long. The files aren't saved if the project has been switched by then.
       const scope = captureScope();
       collectDataTransferFiles(event.dataTransfer)
         .then(files => {
@@ -338,7 +338,7 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
     });
   }
 
-  /** Where the library is drawn, from the page's first moment on. */
+  /** Gives the library its element and draws it there. */
   const placeLibrary = (place: HTMLElement | null): void => {
     view = place;
     renderAssetLibrary();
@@ -347,7 +347,7 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
   return { bindAssetLibraryUi, renderAssetLibrary, placeLibrary };
 }
 
-/** A press anywhere closes it, the close button's too. */
+/** A click anywhere closes the dialog, so its close button needs no handler of its own. */
 export function AssetPreviewDialog(): VNode {
   const id = 'assetPreviewModal';
   return (

@@ -17,7 +17,7 @@ test.each([
   ['a video beside its picture', { url: '/a.mp4', thumbnail: '/b.png' }, [`${HERE}/b.png`]],
   ['another host', 'https://cdn.example/a.png?x=1', [relayed('https://cdn.example/a.png?x=1')]],
   ['another host without a scheme', '//cdn.example/a.png', [relayed('https://cdn.example/a.png')]],
-  ['another host in the open', 'http://cdn.example/a.png', []],
+  ['another host over http', 'http://cdn.example/a.png', []],
   ['a picked file that is published', { preview: 'blob:x', imageUrl: '/a.png' }, [`${HERE}/a.png`, 'blob:x']],
   ['three objects deep', { image: { thumbnail: { url: '/a.png' } } }, [`${HERE}/a.png`]],
   ['four objects deep', { image: { thumbnail: { cover: { url: '/a.png' } } } }, []],
@@ -27,7 +27,7 @@ test.each([
   expect(displayImageSources(value)).toEqual(sources);
 });
 
-test('a plain address is no cover', () => {
+test('a plain `url` is not used as a cover', () => {
   expect(coverImageValues({ url: '/a.png', poster: '/b.png', cover: '/c.png' })).toEqual(['/c.png', '/b.png']);
 });
 
@@ -60,7 +60,7 @@ test.each([
   expect(found.endsWith(address) && Boolean(found) === Boolean(address)).toBe(true);
 });
 
-test('a picture that fails gives way to the next, and a new binding to the old one', () => {
+test('a picture that fails is replaced by the next, and a new binding ends the old one', () => {
   document.body.innerHTML = '<div class="task-preview-button"><img><span class="task-thumb-fallback"></span></div>';
   const [frame, image] = [document.querySelector('div'), document.querySelector('img')] as [HTMLElement, HTMLImageElement];
   const fail = () => image.dispatchEvent(new Event('error'));
@@ -78,7 +78,7 @@ test('a picture that fails gives way to the next, and a new binding to the old o
   ]);
 });
 
-test('a video goes through its covers', () => {
+test('a video tries its covers one after another', () => {
   const probes: HTMLImageElement[] = [];
   vi.stubGlobal('Image', function Probe() {
     const image = document.createElement('img');
@@ -96,7 +96,7 @@ test('a video goes through its covers', () => {
   vi.unstubAllGlobals();
 });
 
-test('the wheel moves a list further, and the page when the list is at its end', () => {
+test('the wheel scrolls a list faster, and at its end the page', () => {
   const list = document.createElement('div');
   Object.defineProperties(list, { scrollHeight: { value: 180 }, clientHeight: { value: 100 } });
   bindWheelBoost(list, 1.5);

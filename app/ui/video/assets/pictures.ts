@@ -1,6 +1,6 @@
-// Which addresses of a picture this page may load, in the order in which they are tried. Pictures come from uploads, from the
-// local library, from files just picked, and from suppliers who name the same thing in twenty ways; what fails to load gives
-// way to the next, and a card whose last picture failed says so.
+// Which addresses of a picture this page may load, and in which order. Pictures come from uploads, from the local library, from
+// files just picked, and from suppliers that use twenty names for the same field. When one address fails, the next is tried; when
+// the last one fails, the card says so.
 import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { isObject } from '../../../rules/records.ts';
 import { authState } from '../account/state.ts';
@@ -43,7 +43,7 @@ export function isDisplayImageSource(value: unknown): boolean {
   return LOADABLE.test(address) && !NO_IMAGE.test(address);
 }
 
-/** The form in which the page loads an address; pictures of other hosts come through the cloud, which adds what they lack. */
+/** The address in a form that the page can load. Pictures of other hosts come through the cloud, which adds missing headers. */
 function loadable(address: string): string {
   if (/^(?:data:image\/|blob:)/i.test(address)) return address;
   const text = address.startsWith('//') ? `https:${address}` : address;
@@ -58,7 +58,7 @@ function loadable(address: string): string {
 
 export function displayImageSources(value: unknown): string[] {
   const found = [referenceLibraryPreviewUrl(value, 'image'), ...mediaUrlStrings(value)].filter(isDisplayImageSource);
-  // An address in memory ends with the page's session, so a lasting one is tried first.
+  // A blob address ends with the page, so lasting addresses are tried first.
   const inMemory = (address: string) => /^blob:/i.test(address);
   const ordered = [...found.filter(address => !inMemory(address)), ...found.filter(inMemory)];
   return [...new Set(ordered.map(loadable))].filter(Boolean);
@@ -75,8 +75,8 @@ export function coverImageValues(value: unknown): unknown {
 export const safeCoverImageUrl = (value: unknown): string => safeImageUrl(coverImageValues(value));
 
 /**
- * The library's own copy of a reference, since a published upload ends after a while. Only the very version that the reference
- * names, of this account and project: a newer picture would show what was never sent.
+ * The library's copy of a reference, because a published upload expires. It must be the version that the reference names, in this
+ * account and project: a newer version would show a picture that was never sent.
  */
 export function referenceLibraryPreviewUrl(item: unknown, type: 'image' | 'audio' | 'video' = 'image'): string {
   const user = authState.authenticated ? authState.user?.username : '';
@@ -94,13 +94,13 @@ export function referenceLibraryPreviewUrl(item: unknown, type: 'image' | 'audio
   return exact && /^[1-9]\d*$/.test(url.searchParams.get('version') ?? '') ? url.href : '';
 }
 
-// ---- Elements that move on when an address fails
+// ---- Elements that try the next address when one fails
 
 const FAILED = 'media-load-failed';
 const posterFrame = (element: Element) => element.closest('.history-thumb-ready, .task-preview-button');
 const markPoster = (element: Element, shown: boolean) => posterFrame(element)?.classList.toggle('has-poster', shown);
 
-/** A new binding ends the former one: two would show each other's pictures. */
+/** A new binding ends the old one. With both active, each would replace the other's pictures. */
 const bindings = new WeakMap<Element, AbortController>();
 function newBinding(element: Element): AbortSignal {
   bindings.get(element)?.abort();
@@ -149,7 +149,7 @@ export function bindCoverImageFallback(element: HTMLElement | null | undefined, 
   }
   const signal = newBinding(element);
   const sources = displayImageSources(covers);
-  // A video element doesn't tell whether its poster loaded, so the same address is loaded beside it.
+  // A video element doesn't tell whether its poster loaded, so an image element loads the same address to find out.
   const attempt = (index: number): void => {
     const source = sources[index];
     markPoster(element, Boolean(source));

@@ -1,5 +1,5 @@
-// Taking assets out of the library: the selected ones, or a whole tab. It always asks first. What the library didn't confirm stays in
-// the list and selected, for another try.
+// Removes the selected assets or a whole tab from the library, after asking the user. Assets whose removal the library didn't
+// confirm stay in the list and selected, so that the user can try again.
 import { type Failure, messageOf } from '../../../rules/failure.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import { assetLibraryFilter, fallbackAssetList, isSaved, writeFallbackAssets } from './helpers.ts';
@@ -9,14 +9,14 @@ import { assetDbDelete, assetMsg, forgetCopies, type Guard, libraryTypeAssets, r
 
 type Labelled = keyof typeof MEDIA_TYPE_LABELS;
 
-/** What the removal is called: in local mode the files stay where they are. */
+/** The words for the removal. Local files stay on the disk, so they are only taken out of the library (移出), not deleted. */
 export function removalWords(selected: boolean): string {
   const { mediaType } = assetLibraryFilter();
   const verb = window.rozudovuLibrary?.isLocal() ? '移出' : '删除';
   return `${verb}${selected ? '选中' : '全部'}${MEDIA_TYPE_LABELS[mediaType as Labelled] ?? ''}`;
 }
 
-/** A filter hides what "all" would remove with it. */
+/** While a filter hides assets, "remove all" isn't possible: it would remove the hidden ones too. */
 export function isFiltered(): boolean {
   const { query, initial } = assetLibraryFilter();
   return Boolean(query) || initial !== 'all';

@@ -1,4 +1,4 @@
-// What can be done with the cards of the library: choose them one by one or with a band, look at a picture, copy it, rename it.
+// Selecting the library's cards one by one or with a rectangle (the "band"), viewing a picture, copying it and renaming it.
 import { dataUrlOf } from '../../kit/data-url.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { serial } from '../../../rules/queue.ts';
@@ -24,12 +24,12 @@ export function setAssetSelected(id: string, selected: boolean, additive = false
 }
 
 const BAND_BEGINS_PX = 4;
-/** What has its own use for a press. */
+/** Elements that handle clicks themselves. */
 const CONTROLS = 'button, input, a, audio, video';
 
 const bound = new WeakSet<HTMLElement>();
 let endsBand = false;
-/** Whether the click that is being handled only ends a press that drew a band. */
+/** True while the click is handled that ends the drawing of a band. */
 export const clickEndsBand = (): boolean => endsBand;
 
 /** Draws a band over the cards from an empty place or from a card; every card that it touches is chosen. */
@@ -40,7 +40,7 @@ export function bindAssetRectangleSelection(grid: HTMLElement): void {
     const pressed = press.target instanceof Element ? press.target : null;
     if (press.button !== 0 || !assetLibrary.assets.length || pressed?.closest(CONTROLS)) return;
     const view = grid.getBoundingClientRect();
-    // The bar at the side scrolls.
+    // The press is on the scroll bar.
     if (press.clientX > view.left + grid.clientLeft + grid.clientWidth) return;
     const ended = new AbortController();
     const { signal } = ended;
@@ -82,7 +82,7 @@ function showBand(grid: HTMLElement, band: DOMRect | null): void {
 }
 
 function choose(grid: HTMLElement, band: DOMRect, additive: boolean): void {
-  // The click that ends the press is none.
+  // Releasing the pointer also causes a click, which must not change the selection.
   endsBand = true;
   setTimeout(() => (endsBand = false));
   if (!additive) assetLibrary.selectedAssetIds.clear();
@@ -94,7 +94,7 @@ function choose(grid: HTMLElement, band: DOMRect, additive: boolean): void {
   assetLibrary.changed();
 }
 
-// ---- Looking
+// ---- Viewing
 
 export function openAssetPreview(source: unknown): void {
   const image = element('assetPreviewImage');
@@ -112,7 +112,7 @@ export const isDuplicating = (): boolean => duplicating;
 const LONGEST_COPIED_NAME = 100;
 const listed = (id: string) => assetLibrary.assets.find(asset => asset.id === id);
 
-/** Makes an independent asset of the same picture. Resolves with the copy, or with nothing when its world has gone. */
+/** Makes an independent copy of a picture. Returns undefined if the account or project has changed, or the original is gone. */
 export async function duplicateImageAsset(source: PageAsset): Promise<PageAsset | undefined> {
   if (assetMediaType(source) !== 'image' || source.pendingUpload || duplicating) return undefined;
   if (projectWorkspaceEnabled() && source.projectId !== window.DaveduProjects?.requireCurrent().id)
@@ -154,7 +154,7 @@ export async function duplicateImageAsset(source: PageAsset): Promise<PageAsset 
 
 // ---- Renaming
 
-/** The asset whose name is a field now. */
+/** The asset whose name is being edited. */
 let renaming = '';
 export const isRenaming = (id: string): boolean => renaming === id;
 
@@ -167,10 +167,10 @@ export function beginRenameAsset(asset: PageAsset): void {
   assetLibrary.changed();
 }
 
-/** A save must know what the one before it has made of the record. */
+/** Each save needs the record as the save before it left it. */
 const oneAfterAnother = serial();
 
-/** Ends the field: with a text it keeps the name, without one everything stays. */
+/** Closes the name field. Without a text, the name stays as it was. */
 export async function endRenameAsset(id: string, text?: string): Promise<void> {
   if (renaming !== id) return;
   renaming = '';
@@ -185,7 +185,7 @@ export async function endRenameAsset(id: string, text?: string): Promise<void> {
       if (signedInName() !== user) return;
       const current = Object.assign(listed(id) ?? asset, { name, updatedAt: Date.now() });
       await assetDbPut(current);
-      // The list may have been read anew meanwhile, with what was there before.
+      // The list may have been reloaded during the save, with the old name.
       assetLibrary.set({ assets: assetLibrary.assets.map(one => (one.id === id ? current : one)) });
     });
     assetNames.changed();

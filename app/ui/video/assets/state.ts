@@ -40,7 +40,7 @@ export interface PageAsset {
   [field: string]: unknown;
 }
 
-/** One file of a batch, under its own name. */
+/** One file of an import; `name` is the name of the file. */
 export interface AssetBatchItem {
   name: string;
   /** Empty when the file never became a record. */
@@ -66,7 +66,7 @@ export interface AssetBatchReport {
 class AssetLibrary extends Store {
   readonly assets: readonly PageAsset[] = [];
   readonly selectedAssetIds: Set<string> = new Set();
-  /** A change of the library runs. */
+  /** True while the library is being changed. */
   readonly assetMutationBusy: boolean = false;
   readonly lastAssetBatch: AssetBatchReport | null = null;
   /** Where the assets are kept; empty while not yet known. */
@@ -75,5 +75,5 @@ class AssetLibrary extends Store {
 }
 export const assetLibrary = new AssetLibrary();
 
-/** Tells that assets have got names which a prompt may hold already. */
+/** Signals that assets have new names, which a prompt may already contain. */
 export const assetNames = new Store();

@@ -29,7 +29,7 @@ beforeEach(async () => {
 });
 
 describe('with the library', () => {
-  test('a save that fails keeps its record, through reloads, until it succeeds', async () => {
+  test('an asset whose save fails stays, even after a reload, until a save succeeds', async () => {
     const lamp = asset('lamp', { localSaved: false, dataUrl: 'data:image/png;base64,AA==' });
     library.beforeSave = () => {
       throw new Error('磁盘已满');
@@ -54,7 +54,7 @@ describe('with the library', () => {
     expect([await assetDbGetAll(), libraryTypeAssets('image')]).toEqual([[], []]);
   });
 
-  test('a reading that a change or another project has overtaken changes nothing', async () => {
+  test('a read is dropped when assets have changed or the project has been switched since it began', async () => {
     library.stored.set('lamp', asset('lamp') as never);
     const overtaken = loadAssets();
     await runAssetMutation(async () => {
@@ -83,7 +83,7 @@ describe('with the library', () => {
     await vi.waitFor(() => expect(names(assetLibrary.assets)).toContain('boat'));
   });
 
-  test('one change at a time; it ends where the project changes, and the new one gets its list', async () => {
+  test('only one change runs at a time; it ends when the project is switched, and the new project is loaded', async () => {
     library.stored.set('boat', asset('boat', { projectId: 'p2' }) as never);
     const second = vi.fn();
     const change = runAssetMutation(async guard => {
@@ -103,7 +103,7 @@ describe('without a library', () => {
     Object.assign(window, { rozudovuLibrary: undefined });
   });
 
-  test('of two copies the newer is shown, of equal ones that of the database', async () => {
+  test('the newer of two copies is shown; if they are equally new, the one from the database', async () => {
     const copies = (from: string, a: number, b: number) => [
       asset('a', { name: `a ${from}`, updatedAt: a }),
       asset('b', { name: `b ${from}`, updatedAt: b }),
@@ -115,7 +115,7 @@ describe('without a library', () => {
     expect(names(await assetDbGetAll()).sort()).toEqual(['a list', 'b database']);
   });
 
-  test('while the database fails the key-value store takes over, and gives back what it has', async () => {
+  test('assets are saved in localStorage while the database fails', async () => {
     const broken = vi.spyOn(indexedDB, 'open').mockImplementation(() => {
       throw new Error('gesperrt');
     });

@@ -1,6 +1,6 @@
-// The page's list of the account's reusable pictures, sounds and clips. Where the library client is present, the library is the
-// truth and this page adds what it couldn't save yet; without one, the records live in the page's own object database, and in the
-// key-value store while that can't be used. One change runs at a time, and a read that something has overtaken changes nothing.
+// The page's list of the account's reusable pictures, sounds and clips. With the library client, the list comes from the library,
+// and the page adds the assets that aren't saved yet. Without it, the records are in the page's own IndexedDB, or in localStorage
+// while that fails. Only one change runs at a time, and a read that is out of date is dropped.
 import { isLibraryKind } from '../../../rules/asset-kinds.ts';
 import { databases } from '../../../rules/databases.ts';
 import { onPageEvent } from '../../../rules/events.ts';
@@ -34,7 +34,7 @@ import { assetLibrary, type PageAsset } from './state.ts';
 const isLoaded = ({ kind }: PageAsset) => isLibraryKind(kind) && kind !== 'prompt';
 
 export const assetProjectId = (): string => currentGenerationProjectId();
-/** Which assets belong to the open project; asked once for a whole list. */
+/** Returns a filter for the open project's assets. The project is read once for a whole list. */
 function inProject(): (asset: PageAsset) => boolean {
   if (!projectWorkspaceEnabled()) return () => true;
   const id = assetProjectId();
@@ -87,7 +87,7 @@ const writeRecords = (work: Parameters<typeof records.run<unknown>>[2]): Promise
   inDatabase(() => records.run(['assets'], 'readwrite', work), '资产库操作失败');
 const putRecord = (asset: PageAsset) => writeRecords(tx => tx.put('assets', normalizeAssetForStorage(asset)));
 
-/** The copies that this page keeps of library records; nobody waits for them. */
+/** Deletes the copies that this page keeps of library records. Never fails. */
 export const forgetCopies = (ids: readonly string[]): Promise<unknown> =>
   writeRecords(async tx => {
     for (const id of ids) await tx.delete('assets', id);
@@ -97,7 +97,7 @@ function useFallback(error: unknown): void {
   assetLibrary.set({ assetStorageMode: 'fallback' });
   if (assetLibrary.assets.length && !fallbackAssetList().length) writeFallbackAssets(assetLibrary.assets);
   const { assetStorageWarning: warning } = assetLibrary;
-  // A full store is the worse news and stays.
+  // Keep the warning that the storage is full: it is more important.
   if (!warning || warning.startsWith(DATABASE_WARNING))
     assetLibrary.set({ assetStorageWarning: `${DATABASE_WARNING}：${messageOf(error)}` });
 }
@@ -106,7 +106,7 @@ function storedIn(mode: 'database' | 'local' | 'cloud'): void {
   assetLibrary.set({ assetStorageMode: mode, assetStorageWarning: '' });
 }
 
-/** True when the database did it; otherwise the list in the key-value store takes over until the database works again. */
+/** True if the database did the work. Otherwise the list in localStorage is used until the database works again. */
 async function tryDatabase(work: () => Promise<unknown>): Promise<boolean> {
   try {
     await work();
@@ -154,7 +154,7 @@ async function readLibrary(library: RozudovuLibrary, options: LibraryListOptions
   return [...listed, ...marked].filter(isLoaded);
 }
 
-/** What is stored for the account and project; the page's list stays as it is. */
+/** Reads what is stored for the account and project. Doesn't change the page's list. */
 export function assetDbGetAll(options: LibraryListOptions = {}): Promise<PageAsset[]> {
   const library = window.rozudovuLibrary;
   return library ? readLibrary(library, options) : readPageRecords();
@@ -162,7 +162,7 @@ export function assetDbGetAll(options: LibraryListOptions = {}): Promise<PageAss
 
 // ---- Saving
 
-/** Lets go of the picked file; what is saved is read from where it was saved. */
+/** Frees the memory of the picked file. A saved asset is read from where it was saved. */
 export function releaseFile(asset: PageAsset): void {
   if (asset.previewUrl) URL.revokeObjectURL(asset.previewUrl);
   delete asset.previewUrl;
@@ -191,7 +191,7 @@ async function saveInLibrary(library: RozudovuLibrary, asset: PageAsset): Promis
   }
 }
 
-/** Saves one record and brings it up to date in place. */
+/** Saves one record and updates it in place. */
 export async function assetDbPut(asset: PageAsset): Promise<void> {
   const library = window.rozudovuLibrary;
   if (library) return saveInLibrary(library, asset);
@@ -199,7 +199,7 @@ export async function assetDbPut(asset: PageAsset): Promise<void> {
   const list = fallbackAssetList();
   const at = list.findIndex(({ id }) => id === asset.id);
   if (isStored) {
-    // An older copy there must not win a later read.
+    // Remove the older copy, so that it can't replace this one in a later read.
     if (at >= 0) writeFallbackAssets(list.toSpliced(at, 1));
   } else if (!writeFallbackAssets(at >= 0 ? list.with(at, asset) : [asset, ...list]))
     throw new Failure(assetLibrary.assetStorageWarning);
@@ -233,11 +233,11 @@ export async function assetDbClear(): Promise<void> {
 
 // ---- The page's list
 
-/** Whose assets the page shows: what was begun for others must not end here. */
+/** The account and project whose assets are shown. Work that began for another one must stop. */
 export const captureScope = () => capture(signedInName, assetProjectId);
 export const SWITCHED = '账号或项目已切换，请重新打开资产库';
 
-/** Whose list the page holds, and how reading it went: an empty list says nothing before it was read. */
+/** The last finished read: for which account and project, and why it failed. Tells an empty library from one not read yet. */
 let lastRead: { scope: ReturnType<typeof captureScope>; failure: string } | null = null;
 export const assetListState = (): 'reading' | 'read' | 'failed' =>
   !lastRead?.scope.current() ? 'reading' : lastRead.failure ? 'failed' : 'read';
@@ -255,28 +255,28 @@ function showList(delivered: readonly PageAsset[]): void {
   assetLibrary.set({ assets: loaded.sort((a, b) => (times.get(b) ?? 0) - (times.get(a) ?? 0)) });
 }
 
-/** Raised by whatever makes the reading before worthless. */
+/** Goes up with every read and every change. A read is out of date when this is no longer its own number. */
 let sequence = 0;
 
-/** Another account or project is here: its assets are read next. */
+/** Empties the list when the account or project has changed, before the new assets are read. */
 export function forgetAssets(): void {
   sequence += 1;
   assetMsg('');
   assetLibrary.set({ assets: [], selectedAssetIds: new Set() });
 }
 
-/** The list that is on its way, and the one that will be read after it. */
+/** The running read, and the one that will follow it. */
 let reading: { isCurrent(): boolean; done: Promise<readonly PageAsset[]>; next?: Promise<readonly PageAsset[]> } | null = null;
 
 /** A change of this page has stopped a reading, or kept one from starting. The list is read when the change has ended. */
 let isReadingDue = false;
 
-/** Reads the list anew. Never fails its caller: what went wrong stands on the message line. */
+/** Reads the list again. Never rejects: errors are shown in the message line. */
 export function loadAssets(): Promise<readonly PageAsset[]> {
   isReadingDue = assetLibrary.assetMutationBusy;
   if (isReadingDue) return Promise.resolve(assetLibrary.assets);
-  // A page that opens asks from several sides at once. What is on its way is shown; then one more reading tells all of them
-  // what has come since.
+  // When the page opens, several features ask at the same time. They share one more read, which starts after the running one and
+  // so contains the latest changes.
   if (reading?.isCurrent()) {
     reading.next ??= reading.done.then(loadAssets);
     return reading.next;
@@ -295,13 +295,13 @@ export function loadAssets(): Promise<readonly PageAsset[]> {
 async function readList(scope: ReturnType<typeof captureScope>, isCurrent: () => boolean): Promise<readonly PageAsset[]> {
   try {
     const onUpdate = (assets: PageAsset[]) => isCurrent() && showList(assets);
-    // Before the whole of a long list has come, its newest stand already.
+    // Show the newest assets of a long list before all of it has been read.
     const onFirst = (assets: PageAsset[]) => isCurrent() && !assetLibrary.assets.length && showList(assets);
     const read = await assetDbGetAll({ progressive: true, onFirst, onUpdate });
     if (!isCurrent()) return assetLibrary.assets;
     lastRead = { scope, failure: '' };
     assetLibrary.changed();
-    // The local list comes first; cloud records stay in view until the complete one is here.
+    // The local assets are read first. Keep the cloud's assets in view until the complete list is here.
     const kept = window.rozudovuLibrary?.isLocal() ? assetLibrary.assets.filter(asset => asset.cloudSaved) : [];
     showList([...kept, ...read]);
     if (assetLibrary.assetStorageWarning) assetMsg(assetLibrary.assetStorageWarning);
@@ -318,7 +318,7 @@ async function readList(scope: ReturnType<typeof captureScope>, isCurrent: () =>
 
 export type Guard = () => void;
 
-/** Runs `action` as the only change. Its `guard` ends it when the account or the project is no longer the one it began for. */
+/** Runs `action` unless another change is running. `guard` throws if the account or project has changed since the start. */
 export async function runAssetMutation<T>(action: (guard: Guard) => Promise<T>): Promise<T | undefined> {
   if (assetLibrary.assetMutationBusy) {
     assetMsg('正在处理素材，请稍候');

@@ -1,4 +1,4 @@
-// A library client that tests hold in their hands: what it stores, and where it fails.
+// A library client for tests. The test decides what it stores and which calls fail.
 import { vi } from 'vitest';
 import type { LibraryAsset, LocalProject, RozudovuLibrary } from '../../kit/contracts/projects.ts';
 import { authState } from '../account/state.ts';

@@ -59,7 +59,7 @@ function grid(count: number, name: string): HTMLImageElement[] {
   document.body.append(...images);
   return images;
 }
-/** By turns and not by time, which a busy machine takes its own. */
+/** Counts turns of the event loop, because a busy machine may need any amount of time. */
 async function settle(): Promise<void> {
   for (let turn = 0; turn < 100; turn++) await new Promise(resolve => setImmediate(resolve));
 }
@@ -74,7 +74,7 @@ test('only numbered versions of library pictures are kept, for one account each'
   expect(cache.key(address('a'))).toBe('');
 });
 
-test('three at a time, and nothing for pictures that have gone by', async () => {
+test('three pictures are read at a time, and none that have left the view', async () => {
   const cache = new AssetThumbnails(() => 'lin');
   const images = grid(9, 'a');
   cache.attach(document.body);
@@ -90,13 +90,13 @@ test('three at a time, and nothing for pictures that have gone by', async () => 
   expect([reads.map(read => read.address), most]).toEqual([[0, 1, 2, 8].map(at => address(`a${at}`)), 3]);
   expect(images.map(image => Boolean(image.src))).toEqual([0, 1, 2, 3, 4, 5, 6, 7, 8].map(at => [0, 1, 2, 8].includes(at)));
 
-  // They come back, and only then are they read.
+  // This picture comes back into view, and only now is it read.
   seen(images.slice(3, 4), true);
   await settle();
   expect(reads.at(-1)?.address).toBe(address('a3'));
 });
 
-test('the next opening reads nothing, and a session that ends writes to no picture', async () => {
+test('the next time the library opens nothing is read, and after the session has ended no picture changes', async () => {
   const first = new AssetThumbnails(() => 'lin');
   await first.seed(address('b0'), new Blob(['~']));
   await settle();

@@ -1,5 +1,5 @@
-// Small copies of library pictures. A grid of a thousand would otherwise read a thousand originals: only what comes near the view is
-// read, three at a time, and the small copy is kept for this account and this very version, so that the next opening reads nothing.
+// Small copies of library pictures, so that a grid of a thousand doesn't read a thousand originals. Only pictures near the view
+// are read, three at a time. The copies are stored for each account and version, so the next time nothing has to be read.
 import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { deadline } from '../../../rules/deadline.ts';
@@ -12,7 +12,7 @@ import { shrink } from '../../kit/media/picture.ts';
 import { signedInName } from '../account/state.ts';
 import type { PageAsset } from './state.ts';
 
-/** Room for all pictures of a large project, in memory as on the disk. */
+/** Enough for all pictures of a large project, both in memory and on the disk. */
 const MOST = { previews: 1200, bytes: 20 * 1024 * 1024 };
 const READS_AT_ONCE = 3;
 const READ_MS = 45_000;
@@ -28,7 +28,7 @@ interface PreviewRow {
 
 const store = database<{ previews: PreviewRow }>(databases.assetThumbnails);
 
-/** Nobody looks at the picture any more. */
+/** The picture has left the view before it was read. */
 const PASSED = 'passed';
 const sessionOver = () => new Failure('登录已结束');
 
@@ -49,9 +49,9 @@ export class AssetThumbnails {
   /** Pictures of the grid that wait for their copy. */
   private waiting = new Set<HTMLImageElement>();
 
-  /** `owner` names the account that this cache serves, and nobody once another one has signed in. */
+  /** `owner` returns the account that this cache serves, or nothing once another account has signed in. */
   constructor(private readonly owner: () => string) {
-    // The second margin counts inside lists that scroll.
+    // `scrollMargin` is the same margin inside lists that scroll.
     const options: IntersectionObserverInit & { scrollMargin: string } = { rootMargin: MARGIN, scrollMargin: MARGIN };
     this.watch = new IntersectionObserver(changes => {
       for (const { target, isIntersecting } of changes) {
@@ -68,7 +68,7 @@ export class AssetThumbnails {
     this.ended.signal.addEventListener('abort', off);
   }
 
-  /** Only a numbered version of a library picture never changes; anything else has no key and isn't kept. */
+  /** The key of a picture's copy. Only numbered versions of library pictures have one, because other addresses may change. */
   key(address: string): string {
     const owner = this.owner();
     if (this.ended.signal.aborted || !owner || !URL.canParse(address, location.href)) return '';
@@ -78,7 +78,7 @@ export class AssetThumbnails {
     return isFixed ? recordKeys.assetThumbnail(owner, url.href) : '';
   }
 
-  /** An address that shows the picture small; the address itself where nothing may be kept. */
+  /** The address of a small copy, or the address itself if no copy may be stored. */
   preview(address: string, isWanted: () => boolean = () => true): Promise<string> {
     const key = this.key(address);
     const known = key ? this.urls.get(key) : address;
@@ -89,7 +89,7 @@ export class AssetThumbnails {
     return this.join(key, async () => {
       const stored = await this.stored(key);
       isSame();
-      // What is on the disk never waits behind what has to be read.
+      // Copies on the disk are returned at once, without waiting for other pictures to be read.
       if (stored) return stored;
       return this.reads.run(this.ended.signal, async () => {
         isSame();
@@ -135,7 +135,7 @@ export class AssetThumbnails {
   private asked: string[] = [];
   private asking: Promise<Map<string, Blob | undefined>> | undefined;
 
-  /** Rows of pictures come into view together and are looked up together. */
+  /** Pictures come into view by the row, so their copies are looked up in one transaction. */
   private stored(key: string): Promise<string | undefined> {
     const known = this.lookups.get(key);
     if (known) return known;
@@ -161,15 +161,15 @@ export class AssetThumbnails {
   }
 
   private keep(key: string, blob: Blob): string {
-    // Nobody waits for the disk.
+    // Don't wait for the disk.
     this.write(key, blob).catch(() => undefined);
     return this.remember(key, blob);
   }
 
-  /** How large the copies on the disk are, the oldest first. */
+  /** Sizes of the copies on the disk, the oldest first. */
   private sizes: Promise<Map<string, number>> | undefined;
 
-  /** Looks through all of them, once, and keeps those of this account at hand: a fast scroll is faster than the disk. */
+  /** Loads this account's copies into memory, once: reading them one by one is too slow for fast scrolling. */
   private readAll(): Promise<Map<string, number>> {
     this.sizes ??= store
       .run(['previews'], 'readonly', tx => tx.all('previews'))
@@ -215,7 +215,7 @@ export class AssetThumbnails {
     this.waiting.delete(image);
   }
 
-  /** Follows the pictures that wait for their copy. Those at hand are shown long before they come into view. */
+  /** Finds the pictures without a copy. Stored copies are shown at once, the others are made when they come near the view. */
   attach(root: ParentNode): void {
     if (this.ended.signal.aborted) return;
     const images = new Set(root.querySelectorAll<HTMLImageElement>('img[data-thumbnail-src]:not([src])'));
@@ -233,7 +233,7 @@ export class AssetThumbnails {
           else if (this.waiting.has(image)) this.watch.observe(image);
         });
     }
-    // After what is in view.
+    // Load the other copies later, because the pictures in view come first.
     if (images.size && !this.sizes) setTimeout(() => this.readAll().catch(() => undefined), 500);
   }
 
@@ -243,12 +243,12 @@ export class AssetThumbnails {
       this.show(image, address, await this.preview(address, () => this.visible.has(image)));
     } catch (error) {
       if ((error as Failure).code !== PASSED) this.show(image, address, address);
-      // It came back into view while its turn was being refused.
+      // The picture came back into view while its request was being dropped.
       else if (this.visible.has(image)) await this.load(image);
     }
   }
 
-  /** Keeps the copy of a picture that the caller holds: it will never have to be read. */
+  /** Makes the small copy from a picture that the caller already has, so that it never has to be read. */
   async seed(address: string, file: Blob): Promise<void> {
     const key = this.key(address);
     if (!key) return;
@@ -256,7 +256,7 @@ export class AssetThumbnails {
     if (this.key(address) === key) this.keep(key, small);
   }
 
-  /** What is on the disk stays, for the next time the account signs in. */
+  /** The copies on the disk stay for the next time the account signs in. */
   dispose(): void {
     if (this.ended.signal.aborted) return;
     this.ended.abort(sessionOver());
@@ -266,7 +266,7 @@ export class AssetThumbnails {
   }
 }
 
-// ---- The page's own, one for each account
+// ---- The page's cache for the signed-in account
 
 let cache: { user: string; thumbnails: AssetThumbnails } | undefined;
 
@@ -281,10 +281,10 @@ export function assetThumbnailCache(): AssetThumbnails | undefined {
 
 export const hydrateAssetLibraryThumbnails = (grid: ParentNode): void => assetThumbnailCache()?.attach(grid);
 
-/** Where a picture's small copy is read from. */
+/** The address that a picture's small copy is made from. */
 export const thumbnailSource = (asset: PageAsset): string => String(asset.thumbnailUrl || asset.dataUrl || asset.url || '');
 
-/** A picture without a small copy is read when it is seen; nothing else depends on this. */
+/** Errors don't matter: a picture without a small copy is read when it comes into view. */
 export async function seedAssetThumbnail(asset: PageAsset, file: Blob): Promise<void> {
   try {
     await assetThumbnailCache()?.seed(thumbnailSource(asset), file);

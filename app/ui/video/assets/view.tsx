@@ -1,4 +1,4 @@
-// The asset library around its cards: heading, tabs, filters and the line below. It only draws; the panel knows what to do.
+// The asset library around its cards: heading, tabs, filters and the line below. It only draws; panel.tsx has the logic.
 import type { ComponentChildren, VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
 import { Search } from '../../kit/design/field.tsx';
@@ -56,7 +56,7 @@ interface LibraryViewProps {
   initial: string;
   isFiltered: boolean;
   isSearching: boolean;
-  /** A change runs. */
+  /** The library is being changed. */
   busy: boolean;
   duplicating: boolean;
   isLocal: boolean;
@@ -117,7 +117,7 @@ function Toolbar({ tab, counts, busy, duplicating, actions }: LibraryViewProps):
       </>
     ),
   }));
-  // Their libraries are features of their own.
+  // These tabs exist only where their features are installed.
   if (window.DaveduProjectTexts) choices.push({ id: 'assetTextTab', value: 'text', label: '剧本文本', disabled });
   if (window.DaveduProjectSkills) {
     const label = (
@@ -189,7 +189,7 @@ export function LibraryView(props: LibraryViewProps): VNode {
           </div>
         </>
       )}
-      {/* The grid stays where it is when another tab hides it: the drag selection is bound to it. */}
+      {/* Other tabs only hide the grid, because the drag selection is bound to this element. */}
       <div
         id="assetGrid"
         class={`${tab} ${shown ? '' : 'empty'}`.trim()}

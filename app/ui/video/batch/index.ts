@@ -11,7 +11,7 @@ import { BatchSession } from './session.ts';
 
 const INBOX_MS = 1_000;
 
-/** Without it the queue holds batch tasks for ever. */
+/** The queue sends a batch's tasks only while this runner is installed. */
 export function installBatchRunner(): void {
   const session = new BatchSession();
   const run: BatchRun = new BatchRun(session, () => void start(run));

@@ -1,6 +1,9 @@
 import { inView } from '../../kit/page/visible.ts';
 
-/** Whether every frame around this page is shown. The script workbench's frame learns nothing when the workspace leaves its page. */
+/**
+ * Whether every frame around this page is shown. All are checked, because the video page inside the script workbench isn't told
+ * when the workspace shows another page.
+ */
 export function framesAreShown(): boolean {
   for (let page: Window = window; page.frameElement; page = page.parent) {
     if (!page.frameElement.checkVisibility({ visibilityProperty: true })) return false;
@@ -9,6 +12,8 @@ export function framesAreShown(): boolean {
   return true;
 }
 
-/** A page that is held still for a restart counts as out of sight: what it sent now would be refused, and count as a failure. */
+/**
+ * Also false while the page is locked for a restart of the program: a shot sent then would be refused, and would count as failed.
+ */
 export const isOnScreen = (part: Element | null): boolean =>
   inView() && !document.body.inert && Boolean(part?.getClientRects().length) && framesAreShown();

@@ -1,5 +1,5 @@
 // The batch that this page shows, and what all its operations share: one busy flag, one revision, the project's library and one
-// line of notice. Whoever changes something here has it drawn; the views only listen.
+// line of notice. Every change here tells the views to redraw.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { pause } from '../../../rules/waits.ts';
 import type { VideoServiceModel } from '../../kit/contracts/video.ts';
@@ -19,7 +19,7 @@ import { changeControl, readControl, StoredBatch } from './records/store.ts';
 
 export interface BatchNotice {
   text: string;
-  /** An error stays until something else is said; an answer to a click also stands before the standing notices. */
+  /** Errors and answers to clicks are shown before the batch's state, a plain notice only after it. */
   kind: 'plain' | 'answer' | 'error';
 }
 
@@ -32,12 +32,12 @@ export class BatchSession extends Store {
   /** The video models as they were last read. */
   catalog: VideoServiceModel[] = [];
   readonly plans = new PlanCache<PageAsset>();
-  /** Whether a batch has anything left to do in this page, which has switched it on. */
+  /** Whether this page has switched the batch on and still has something to do for it. */
   isRunningHere: (batch: BatchRecord) => boolean = () => false;
   private stored: StoredBatch | undefined;
   private revision = 0;
   private warming: object | undefined;
-  /** Tasks of shots that this page doesn't know and has looked for: they were sent, or deleted, or the other page has them still. */
+  /** Unknown tasks that were already looked for. Those not found were sent or deleted, or only the other page has them. */
   private readonly sought = new Set<string>();
 
   get batch(): BatchRecord | undefined {
@@ -68,7 +68,7 @@ export class BatchSession extends Store {
     this.revision++;
   }
 
-  /** Tells after a wait whether an operation that begins now is still wanted. */
+  /** Returns a check for an operation that starts now. Call it after each wait to see whether the operation is still wanted. */
   watch(): () => boolean {
     const { revision } = this;
     return () => this.revision === revision && this.current !== undefined;
@@ -85,7 +85,7 @@ export class BatchSession extends Store {
     }
   }
 
-  /** A long action of the user's: ignored while another runs, and its failure is the notice. */
+  /** Runs a long action of the user. Does nothing while another one runs. A failure is shown as the notice. */
   async act(work: (batch: BatchRecord, isWanted: () => boolean) => Promise<void>): Promise<void> {
     const batch = this.current;
     if (this.busy || !batch) return;
@@ -93,7 +93,7 @@ export class BatchSession extends Store {
     await this.whileBusy(() => work(batch, this.watch())).catch(error => this.fail(error));
   }
 
-  /** A change of one field, which is saved at once. */
+  /** Changes the batch and saves it at once. */
   edit(change: (batch: BatchRecord) => void): void {
     const batch = this.current;
     try {
@@ -119,7 +119,7 @@ export class BatchSession extends Store {
   replace(next: BatchRecord): void {
     const stored = this.requireStored();
     const { batch } = stored;
-    // Another page that runs the old one would go on paying for its shots, beside whoever runs the new one.
+    // Switch the old batch off. Otherwise another page that runs it would go on paying for its shots, on top of the new batch's.
     if (next.id !== batch.id && this.controls(batch).running && !this.isRunningHere(batch))
       changeControl(batch.owner, batch.id, { running: false });
     stored.replace(next);
@@ -146,7 +146,7 @@ export class BatchSession extends Store {
     if (!this.requireStored().save()) this.superseded();
   }
 
-  /** For when nobody could be told of a failure, or another one is being told. */
+  /** For places where a failure can't be shown, or where another message is more important. */
   saveQuietly(): boolean {
     try {
       this.save();
@@ -156,18 +156,18 @@ export class BatchSession extends Store {
     }
   }
 
-  /** Learns of every task that has been made for the shots, here or in another page. Comes before any decision to pay. */
+  /** Links the shots to all tasks that were made for them, here or in another page. Must come before any decision to pay. */
   sync(): void {
     const stored = this.requireStored();
     if (!stored.sync()) this.superseded();
     const { shots } = stored.batch;
     const attempts = this.attempts(stored.batch);
-    // Before the task list has been read, every task would pass for a deleted one.
+    // Before the task list has been read, every task would look deleted.
     const isListRead = taskList.taskStorageReadyKey !== '';
     if ([attempts.reunite(shots), isListRead && attempts.free(shots)].includes(true)) this.save();
   }
 
-  /** The same for an action that is as good for another page's batch as for the one that was shown. */
+  /** Like `sync`, but if another page has replaced the batch, this shows the new one instead of throwing. */
   newest(): BatchRecord {
     const stored = this.requireStored();
     if (!stored.sync()) this.showAnother();
@@ -185,7 +185,7 @@ export class BatchSession extends Store {
 
   // ---- What the page knows
 
-  /** Waits for the account's task list: without it a submitted shot could pass for a new one. */
+  /** Waits for the account's task list. Without it a submitted shot could look new, and be paid for again. */
   async loadTasks(batch: BatchRecord): Promise<void> {
     if (!(await ensureStoredTaskIndex())) throw new Failure('任务记录尚未读取完成，请点击同步记录重试，原记录保留');
     if (this.current !== batch) return;
@@ -194,8 +194,8 @@ export class BatchSession extends Store {
   }
 
   /**
-   * A shot that another page has made a task for may wait there still: of that only the disk knows, not the cloud. Each time the
-   * page comes back into view it looks anew for what it hasn't found.
+   * Looks on the disk for tasks that another page has made for the shots: while they wait there, the cloud doesn't know them.
+   * Each task is looked for once, and again each time this page comes back into view.
    */
   async seekTasks(isShown: boolean): Promise<void> {
     if (!isShown) this.sought.clear();
@@ -209,9 +209,9 @@ export class BatchSession extends Store {
     this.changed();
   }
 
-  /** A list that can't be read is no empty library: shots would be paid for without their references. */
+  /** Throws if the library can't be read. If it counted as empty, shots would be paid for without their references. */
   async reloadAssets(isWanted: () => boolean): Promise<void> {
-    // A page that is still starting empties its list once more when it enters the project.
+    // A page that is still starting empties its asset list once more when it enters the project. Wait for that.
     while (isWanted() && !projectEditor.projectEditorInitialized) await pause(PAGE_LOOK_MS);
     await loadAssets();
     if (!isWanted()) return;

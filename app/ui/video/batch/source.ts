@@ -1,4 +1,4 @@
-// The batch's document: importing it, cutting it into shots, and beginning anew. A step that fails leaves text and shots as they were.
+// Imports the batch's document, splits it into shots, and starts new batches. If a step fails, text and shots stay as they were.
 import { Failure } from '../../../rules/failure.ts';
 import { readScriptFile } from '../../kit/script-file.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
@@ -70,7 +70,7 @@ export class BatchSource {
     });
   }
 
-  /** The shown batch, unless the user declines to give it up or something else happens to it while they are asked. */
+  /** The shown batch. Undefined if the user doesn't want to give it up, or if the batch changes while they are asked. */
   private async released(question: (batch: BatchRecord) => string): Promise<BatchRecord | undefined> {
     const { session } = this;
     if (session.busy || !session.current) return undefined;
@@ -160,7 +160,7 @@ export class BatchSource {
     this.session.say('已取消等待，原文和原有分镜保留；已发送的 AI 请求可在下次识别时恢复。');
   }
 
-  /** The old batch's tasks and its control record stay as they are. */
+  /** The old batch's tasks stay as they are. */
   async newBatch(): Promise<void> {
     const clearing = '清空当前提示词并新建批次？已生成的视频和任务记录保留。';
     const batch = await this.released(shown => (hasTasks(shown) ? batchReplacementMessage : hasContent(shown) ? clearing : ''));

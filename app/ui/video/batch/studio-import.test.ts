@@ -54,7 +54,7 @@ beforeEach(() => {
   taskList.set({ tasks: [] });
 });
 
-test('a card that was made anew and still waits is held once a storyboard is handed over, but not when a document is uploaded', async () => {
+test('importing a storyboard holds a waiting card that the user has made again, but uploading a document does not', async () => {
   const { session, run, studio, batch } = await openPage('雨');
   run.setRunning(batch, true);
   run.setRunning(batch, false);
@@ -71,7 +71,7 @@ test('a card that was made anew and still waits is held once a storyboard is han
   expect(areLetThrough()).toEqual([false, false]);
 });
 
-test('a card of an earlier batch that was made anew is held once the storyboard runs in another page, until it is pressed again', async () => {
+test('a regenerated card is held once a storyboard runs in another page, until the user regenerates it again', async () => {
   const { session, run, studio, batch } = await openPage('雨');
   run.setRunning(batch, true);
   await studio.importStudio(storyboard('雨停了'));
@@ -89,11 +89,11 @@ test('a card of an earlier batch that was made anew is held once the storyboard 
 });
 
 test.each<[string, texts: string[], named: string | undefined, source?: string]>([
-  ['were worded anew', ['雨\n', '雪落灯灭', '雾落灯灭'], '第 2、3 镜'],
+  ['the user has reworded', ['雨\n', '雪落灯灭', '雾落灯灭'], '第 2、3 镜'],
   ['have only lost white space', ['雨', '雪', '雾'], undefined],
-  ['the workbench words like that, too', ['雨\n', '雪停了。', '雾\n'], undefined],
-  ['are those of an uploaded document', ['雾散了'], undefined, '雾散了'],
-])('the question before another hand-over names the shots that %s', async (_, texts, named, source) => {
+  ['the workbench has reworded in the same way', ['雨\n', '雪停了。', '雾\n'], undefined],
+  ['come from an uploaded document', ['雾散了'], undefined, '雾散了'],
+])('decides whether the question before the next import warns of shots that %s', async (_, texts, named, source) => {
   const { session, studio, batch } = await openPage('雨\n', '雪\n', '雾\n');
   const shots = batch.shots.slice(0, texts.length).map((shot, index) => ({ ...shot, text: texts[index] ?? '' }));
   session.replace({ ...batch, shots, source: source ?? batch.source });

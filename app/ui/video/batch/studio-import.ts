@@ -1,4 +1,4 @@
-// Takes a storyboard from the script studio into the project's batch: directly, or from the inbox in the key-value store.
+// Takes a storyboard from the script workbench into the project's batch: directly, or from the inbox in the key-value store.
 // The batch that it replaces is kept as a copy, and nothing starts by itself.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isObject, objectOf, stringOf } from '../../../rules/records.ts';
@@ -46,7 +46,7 @@ function shotOf({ title, text, styleRef, selection, automatic }: StudioBatchShot
     title: cut(title, LONGEST_TITLE),
     text,
     ...(styleRef && { styleRef: { id: styleRef.id, version: styleRef.version } }),
-    // An empty selection binds nothing; without one the shot is matched by its text.
+    // An empty selection binds no assets. Without a selection, assets are matched by the shot's text.
     ...(automatic !== true && {
       selection: selection.map(objectOf).map(({ assetId, name }) => {
         const asset = library.get(assetId);
@@ -80,10 +80,10 @@ function batchFromStudio(payload: StudioBatchPayload, previous: BatchRecord, ass
   };
 }
 
-/** Without what the composer changes in a text that nobody has touched: white space, and the braces of a reference. */
+/** Leaves out what the composer changes in a text that the user hasn't edited: white space, and the braces of references. */
 const wording = (text: string) => text.replace(/[\s{}]/g, '');
 
-/** As they came from the script workbench. A document that was uploaded since has taken their place. */
+/** The shots' texts as they came from the script workbench. None if a document was uploaded after that. */
 function deliveredTexts({ studioTransferId, source }: BatchRecord): string[] {
   try {
     const shots: unknown = studioTransferId && JSON.parse(source);
@@ -93,7 +93,7 @@ function deliveredTexts({ studioTransferId, source }: BatchRecord): string[] {
   }
 }
 
-/** The shots, by number, that the user has worded anew in the batch, and that come otherwise now. */
+/** The numbers of the shots that the user has reworded in the batch, if the import would undo that. */
 function rewordedShots(batch: BatchRecord, payload: StudioBatchPayload): number[] {
   const delivered = deliveredTexts(batch);
   const coming = new Set(payload.shots.map(({ text }) => wording(text)));
@@ -110,7 +110,7 @@ interface ImportHost {
 }
 
 export class StudioImport {
-  /** A payload from the store is being taken in. */
+  /** True while a storyboard from the store is being imported. */
   receiving = false;
 
   constructor(
@@ -173,7 +173,10 @@ export class StudioImport {
     }
   }
 
-  /** A page that nobody sees leaves the payload to one that is seen. What the studio writes meanwhile stays for the next look. */
+  /**
+   * Imports the storyboard in the inbox. A hidden page leaves it to a visible one. If the workbench writes another storyboard
+   * during the import, that one stays for the next call.
+   */
   async pollInbox(): Promise<void> {
     if (this.receiving || this.session.busy || !signedInName() || !currentGenerationProjectId()) return;
     const [inbox, retryCopy] = [this.inbox(), this.retryCopy()];
@@ -185,7 +188,7 @@ export class StudioImport {
         if (this.host.isOpen()) this.session.fail(error);
         else await siteAlert(messageOf(error));
         if (inbox.get() !== text) return;
-        // The store may have room for it only once.
+        // Remove it before copying it: the store may not have room for both.
         inbox.remove();
         if (!retryCopy.set(text)) inbox.set(text);
       },

@@ -1,5 +1,5 @@
-// A reference sound as a small player. The card lives as long as its item is in the list: when an upload ends or the list is drawn
-// again, what is playing goes on.
+// A reference sound as a small player. Its card is kept as long as the sound is in the list, so playback goes on when an upload
+// ends or the list is redrawn.
 import { render, type VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
@@ -14,18 +14,18 @@ interface ReferenceAudioCard {
   element: HTMLElement;
   player: HTMLAudioElement;
   item: ReferenceMediaItem;
-  /** What plays, and the address that was made for it. */
+  /** The picked file. `address` is its blob address, and `source` the address that the player loads. */
   file: File | null;
   source: string;
   address: string;
-  /** The last start failed; the next one loads the sound anew. */
+  /** The sound failed to play. It is loaded again at the next start. */
   failed: boolean;
 }
 
 export type AudioCards = Map<string, ReferenceAudioCard>;
 
 interface AudioCardOptions {
-  /** Of these cards only one plays at a time. */
+  /** Only one of these cards plays at a time. */
   cards: AudioCards;
   insert(item: ReferenceMediaItem): void;
   remove(item: ReferenceMediaItem): void;
@@ -36,7 +36,7 @@ const options = new WeakMap<ReferenceAudioCard, AudioCardOptions>();
 
 // ---- What it plays
 
-/** The file itself as long as there is one, so that a finished upload never interrupts it. */
+/** Plays the picked file as long as there is one, so that the end of its upload doesn't interrupt the sound. */
 function sourceOf(card: ReferenceAudioCard): string {
   const { item } = card;
   if (item.originalFile instanceof File) {
@@ -70,7 +70,7 @@ async function toggle(card: ReferenceAudioCard): Promise<void> {
   try {
     await player.play();
   } catch (error) {
-    // Another card was started, or this one stopped.
+    // AbortError only means that another card was started or this one was stopped.
     if (!(error instanceof DOMException && error.name === 'AbortError')) fail(card);
   }
 }
@@ -81,7 +81,7 @@ function fail(card: ReferenceAudioCard): void {
   draw(card);
 }
 
-// ---- How it looks
+// ---- Drawing
 
 const statusOf = ({ failed, item }: ReferenceAudioCard): string => {
   if (failed) return '试听失败，点击播放重试';
@@ -160,7 +160,7 @@ function draw(card: ReferenceAudioCard): void {
   render(<Card card={card} />, element);
 }
 
-// ---- Its life
+// ---- Creating and removing
 
 export function createReferenceAudioCard(item: ReferenceMediaItem, cardOptions: AudioCardOptions): ReferenceAudioCard {
   const element = document.createElement('div');

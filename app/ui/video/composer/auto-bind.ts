@@ -1,5 +1,5 @@
 // A prompt may name its subjects in a line such as "主体：小明=@，灯笼=@". Each "@" there becomes the reference of that name, as if it
-// had been chosen from the list. Words anywhere else are left alone, whatever they are called.
+// had been chosen from the list. An "@" anywhere else isn't changed.
 import { automationAssetKey, isAudioAsset } from '../assets/helpers.ts';
 import { assetLibrary } from '../assets/state.ts';
 import { editor } from '../elements.ts';
@@ -14,7 +14,7 @@ interface Options {
   silent?: boolean;
 }
 
-/** One line as it is seen, and which of its characters lie in which text: `node` from `from` on stands at `start`. */
+/** One visible line. Each part is `length` characters of `node`: from `from` on in the node, and from `start` on in the line. */
 interface Line {
   text: string;
   parts: { node: Text; from: number; start: number; length: number }[];
@@ -32,7 +32,7 @@ function candidatesByName(assets: readonly Referable[]): Map<string, Referable> 
     if (!id || !name || status !== 'ok') continue;
     const key = automationAssetKey(name);
     const known = found.get(key);
-    // What can be seen outranks a sound of the same name.
+    // A picture or clip is preferred to a sound of the same name.
     if (!known || (isAudioAsset(known) && !isAudioAsset(item))) found.set(key, item);
   }
   return found;
@@ -90,14 +90,14 @@ export function autoBindSubjectReferences({ root = editor(), assets = [], silent
         continue;
       }
       const at = header.length + match.index + match[0].length - 1;
-      // Within a tag there is no text: that subject has its reference already.
+      // Tags have no parts. An "@" inside one already has its reference.
       const part = parts.find(({ start, length }) => at >= start && at < start + length);
       if (part) targets.push({ node: part.node, offset: part.from + at - part.start, item });
     }
   }
 
   let bound = 0;
-  // From the end to the start, or the first change would move all others.
+  // Replace from the end to the start, because each replacement moves the text after it.
   for (const { node, offset, item } of targets.toReversed()) {
     if (!node.isConnected || node.data[offset] !== '@') continue;
     const sign = node.splitText(offset);

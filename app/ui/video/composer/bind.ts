@@ -1,4 +1,4 @@
-// Ties the composer's controls to what they do.
+// Connects the composer's controls to their functions.
 import { assetNames } from '../assets/state.ts';
 import { element, imageList } from '../elements.ts';
 import { markDragOver } from '../files/dropped.ts';
@@ -40,7 +40,7 @@ function bindShelf(): void {
   scrollSideways(list.parentElement);
 }
 
-/** A wheel that only turns up and down reaches the last picture as well. */
+/** Lets an ordinary mouse wheel scroll the row sideways. */
 function scrollSideways(row: HTMLElement | null | undefined): void {
   row?.addEventListener(
     'wheel',

@@ -1,10 +1,10 @@
-// Where the caret is in a prompt editor, and how things are put there. Reading the caret leaves the document alone, so that it
-// may be asked for while an input method is composing.
+// Reads and sets the caret of a prompt editor, and inserts things there. Reading never changes the document, so it is safe while
+// an input method is composing.
 import { captureEditorRange } from './helpers.ts';
 
 /**
- * A caret is never inside a reference, where a drop may point. And an input method loses its place between two nodes, so it stands
- * in the text before it wherever there is one.
+ * Sets the selection. A caret inside a reference, where a drop may point, is moved behind it. A caret right after a text is put
+ * into that text, because an input method loses its place between two nodes.
  */
 export function setSelectionRange(range: Range): void {
   const { startContainer: node } = range;
@@ -35,14 +35,14 @@ export const placeCaretAtEnd = (root: Node): void => setSelectionRange(endOf(roo
 export const isInside = (root: Node, range: Range | null | undefined): range is Range =>
   Boolean(range && root.contains(range.commonAncestorContainer));
 
-/** Gives the editor the focus with its caret where it was: the browser alone would put it at the start. */
+/** Focuses the editor with the caret where it was. The browser alone would put it at the start. */
 export function focusEditor(root: HTMLElement, range = captureEditorRange(root)): void {
   root.focus({ preventScroll: true });
   if (isInside(root, range)) setSelectionRange(range);
   else placeCaretAtEnd(root);
 }
 
-/** Puts the node in place of what is selected, or at the end when the caret is elsewhere. The caret ends behind it. */
+/** Replaces the selection with the node, or adds the node at the end when the caret is elsewhere. The caret ends behind it. */
 export function insertNodeAtCaretIn(root: HTMLElement, node: Node): void {
   focusEditor(root);
   const range = captureEditorRange(root) ?? endOf(root);
@@ -54,7 +54,7 @@ export function insertNodeAtCaretIn(root: HTMLElement, node: Node): void {
   setSelectionRange(range);
 }
 
-/** The character right before the caret with its place, as long as both are in one text. */
+/** The character right before the caret, and its place. Null if the two aren't in the same text node. */
 export function characterBeforeCaret(root: Node): { text: Text; offset: number; character: string } | null {
   const range = captureEditorRange(root);
   const text = range?.startContainer;
@@ -80,7 +80,7 @@ export function getTextBeforeCaret(root: Node): string {
   return range.toString();
 }
 
-/** Where the caret is drawn. Between two elements it has no place of its own and stands at the end of the one before it. */
+/** Where the caret is drawn. Between two elements the browser gives no position, so the end of the first one is used. */
 export function getCaretRect(root: HTMLElement): DOMRect {
   const caret = captureEditorRange(root);
   if (!caret) return root.getBoundingClientRect();
@@ -90,5 +90,5 @@ export function getCaretRect(root: HTMLElement): DOMRect {
   return new DOMRect(before instanceof Element ? place.right : place.left, place.top, 0, place.height);
 }
 
-/** For the buttons beside a reference: their press must not take the caret out of the editor. */
+/** For buttons beside a reference: pressing them must not take the caret out of the editor. */
 export const keepsCaret = (event: Event): void => event.preventDefault();

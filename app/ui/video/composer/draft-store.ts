@@ -1,7 +1,7 @@
-// The composer's drafts on disk. A draft holds the files of its references, and the browser copies every file at every write:
-// with a clip in the composer each pause in typing would cost a hundred megabytes, and a window that closes has no time for any.
-// So the whole record is written when its files change. Whatever else changes goes into a small record beside it, which says
-// by a mark of each file which one belongs where, and is taken into the large one when there is time.
+// The composer's drafts on disk. A draft contains the files of its references, and the browser copies every file at every write.
+// With a clip in the composer, each pause in typing would write a hundred megabytes, and a closing window has no time for that.
+// So the whole record is written only when its files change. Other changes go into a small record beside it, which names each
+// file by a mark. The small record is merged into the large one when there is time.
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
@@ -17,12 +17,12 @@ const LIGHT_BYTES = 1024 * 1024;
 const IDLE_MS = 1_000;
 const READ_MS = 10_000;
 
-/** Open for the page's life: a window that closes has no time to open it. */
+/** The database stays open, because a closing window has no time to open it. */
 const projectDraftStore = database<{ drafts: ProjectEditorDraft }>(databases.projectEditors, { keepOpen: true });
 
 const filesOf = ({ images, media }: ProjectEditorDraft): File[] =>
   [...images, ...media].flatMap(({ originalFile }) => (originalFile ? [originalFile] : []));
-/** Name, size and time don't tell two files apart, so each gets a mark. The records keep it beside the file. */
+/** Two files may have the same name, size and time, so each gets a unique mark. The records store it with the file. */
 const prints = new WeakMap<File, string>();
 function printOf(file: File): string {
   const print = prints.get(file) ?? crypto.randomUUID();
@@ -57,7 +57,7 @@ async function put(records: ProjectEditorDraft[], outdated: string[] = []): Prom
   try {
     await projectDraftStore.run(['drafts'], 'readwrite', async tx => {
       const done = [...records.map(record => tx.put('drafts', record)), ...outdated.map(key => tx.delete('drafts', key))];
-      // At once: the page may be on its way out.
+      // Commit now, because the page may be closing.
       tx.raw.commit();
       await Promise.all(done);
     });
@@ -67,7 +67,7 @@ async function put(records: ProjectEditorDraft[], outdated: string[] = []): Prom
 }
 
 async function writeWhole(draft: ProjectEditorDraft): Promise<void> {
-  // At once: writes reach the disk in their order, and the next one may come before this one has ended.
+  // Remember the files before the write ends: the next write may begin by then, and it reaches the disk after this one.
   remember(draft.key, filesOf(draft));
   try {
     await put([{ ...draft, images: printed(draft.images), media: printed(draft.media) }], [wordsKey(draft)]);
@@ -98,7 +98,7 @@ export async function writeDraft(draft: ProjectEditorDraft): Promise<void> {
 export async function readDraft(owner: string, projectId: string): Promise<ProjectEditorDraft | undefined> {
   try {
     const key = recordKeys.projectEditor(owner, projectId);
-    // A database that never answers must not keep the composer closed.
+    // A database that never answers must not block the composer forever.
     const limit = deadline(undefined, { totalMs: READ_MS });
     const read = projectDraftStore.run(['drafts'], 'readonly', tx =>
       Promise.all([tx.get('drafts', key), tx.get('drafts', recordKeys.projectEditorWords(owner, projectId))]),
@@ -109,7 +109,7 @@ export async function readDraft(owner: string, projectId: string): Promise<Proje
     remember(key, files);
     const newest = words ?? whole;
     const draft = newest && { ...newest, key, images: withFiles(newest.images, files), media: withFiles(newest.media, files) };
-    // A draft is restored only where it belongs.
+    // Never restore the draft of another account or project.
     return draft?.owner === owner && draft.projectId === projectId ? draft : undefined;
   } catch (error) {
     throw new Failure('项目草稿读取失败', { cause: error });

@@ -1,5 +1,4 @@
-// To whom the composer's content belongs: the account and project that it is written for, and the fixed text that every
-// request of a project ends with.
+// The account and project that the composer's content belongs to, and the fixed text that every request of a project ends with.
 import { authState } from '../account/state.ts';
 import { element } from '../elements.ts';
 import { currentGenerationProjectId, projectWorkspaceEnabled } from '../project.ts';
@@ -7,12 +6,12 @@ import { Store } from '../store.ts';
 import { composer, type ProjectEditorDraft, type ProjectScope } from './state.ts';
 
 class ProjectEditor extends Store {
-  /** The page knows its project. Changes that were announced before have nothing to act on. */
+  /** True once the page knows its project. Changes of the project that are announced earlier are ignored. */
   readonly projectEditorInitialized: boolean = false;
   readonly projectEditorScope: ProjectScope | null = null;
   /** The project's draft is being read. */
   readonly projectEditorRestoring: boolean = false;
-  /** By key: the drafts that are complete, as they were read or have been written since. */
+  /** Drafts by key, as last read or written. A draft is missing until its stored version has been read. */
   readonly projectEditorDrafts: Map<string, ProjectEditorDraft> = new Map();
   readonly projectEditorSaveTimer: ReturnType<typeof setTimeout> | null = null;
   /** Settles when all drafts are on the disk. */
@@ -26,7 +25,7 @@ export function projectEditorScope(): ProjectScope | null {
   return projectWorkspaceEnabled() && owner ? { owner, projectId: currentGenerationProjectId() } : null;
 }
 
-/** Whether work that took `scope` before a wait still has a home. */
+/** Whether `scope` is still the composer's account and project. To be checked after every wait. */
 export function projectEditorScopeMatches(scope: ProjectScope | null | undefined): boolean {
   const now = projectEditorScope();
   return scope ? now?.owner === scope.owner && now.projectId === scope.projectId : now === null;
@@ -47,7 +46,7 @@ export const promptForRequest = (mainPrompt: string, fixedPrompt: string = curre
     .filter(Boolean)
     .join('\n');
 
-/** The prompt that the user wrote, out of one that was sent. */
+/** Returns the user's own part of a prompt that was sent. */
 export function stripFixedPromptFromEnd(prompt: string, fixedPrompt: string): string {
   const whole = String(prompt ?? '').trim();
   const fixed = String(fixedPrompt ?? '').trim();

@@ -15,9 +15,9 @@ import { restorePromptHtmlInto } from './prompt-text.ts';
 import { composer, forgetReferences, isForgotten, promptEdits } from './state.ts';
 import { createRefTag, type Referable, tagsIn, typeOfTag } from './tags.ts';
 
-// ---- Putting references in
+// ---- Inserting references
 
-/** The "@" that called for a reference gives way to it. */
+/** Removes the "@" that the user typed to choose a reference. */
 function replaceAtBeforeCaret(root: Node): void {
   const before = characterBeforeCaret(root);
   if (before?.character === '@') before.text.deleteData(before.offset, 1);
@@ -32,7 +32,7 @@ function insertTag(root: HTMLElement, tag: HTMLElement): void {
 const isOn = (tag: HTMLElement, { startContainer: node, startOffset }: Range) =>
   tag.contains(node) || node.childNodes[startOffset] === tag;
 
-/** Into the composer's editor, at the caret or at a range; with `existing`, that tag moves there. */
+/** Inserts a reference into the composer's editor, at the caret or at `range`. With `existing`, that tag is moved there. */
 export function insertImageRef(item: Referable, range?: Range | null, existing?: HTMLElement | null): void {
   const root = editor();
   if (!root || (range && existing && isOn(existing, range))) return;
@@ -42,7 +42,7 @@ export function insertImageRef(item: Referable, range?: Range | null, existing?:
   hideMention();
 }
 
-/** Into any editor, at its caret. */
+/** Inserts a reference into any editor, at its caret. */
 export function insertImageRefInto(root: HTMLElement, item: Referable & { status?: string }): void {
   if (item.status !== 'ok') return;
   focusEditor(root);
@@ -62,9 +62,9 @@ export function restorePromptHtml(prompt: string): void {
 
 let history: EditHistory | undefined;
 
-/** What the editor holds from now on belongs to another project: no step leads back to the one before. */
+/** Clears the undo history when the project changes, so that undo can't bring back another project's text. */
 export const forgetEdits = (): void => history?.forget();
-/** Resolves when the editor's text may be replaced without breaking off an input method. */
+/** Resolves when no input method is composing: replacing the text earlier would interrupt it. */
 export const editorIsCalm = (): Promise<void> => history?.calm() ?? Promise.resolve();
 
 const markGone = (root: HTMLElement) => {
@@ -128,7 +128,7 @@ export function bindEditor(): void {
   if (!root) return;
   history = keepHistory(root, () => {
     markGone(root);
-    // Not every change is an input: a reference chosen from a list is one as well.
+    // A reference that is chosen from a list changes the prompt without an `input` event.
     promptEdits.changed();
   });
   document.addEventListener('selectionchange', () => {

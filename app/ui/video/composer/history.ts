@@ -1,6 +1,6 @@
-// Undo and redo for an editor that people and the program change together. The browser's own history knows nothing of a
-// reference that was dropped in or a document that was inserted, and would bring back what belongs to another project. This one
-// is made of the changes themselves: undoing a step turns its changes round, and what that changes in turn is the step to redo.
+// Undo and redo for an editor that both the user and the program change. The browser's own history doesn't know the program's
+// changes, such as inserted references, and would bring back text of another project. This history consists of DOM changes:
+// undoing a step reverses its changes, and the changes made by that are the step to redo.
 
 interface Caret {
   anchor: [node: Node, offset: number];
@@ -14,7 +14,7 @@ interface Step {
 }
 
 export interface EditHistory {
-  /** Forgets everything: what the editor holds from now on belongs to something else. */
+  /** Clears the history, because the editor now holds something else. */
   forget(): void;
   /** Resolves when no input method is composing. Until then its text must not be touched. */
   calm(): Promise<void>;
@@ -26,7 +26,7 @@ const PAUSE_MS = 1_000;
 
 const lengthOf = (node: Node) => (node instanceof CharacterData ? node.length : node.childNodes.length);
 
-/** Of a text only the oldest state counts: it is where undoing ends. */
+/** Keeps only the first change of each text node: its old value is what undo has to restore. */
 function withoutDetours(changes: MutationRecord[]): MutationRecord[] {
   const texts = new Set<Node>();
   return changes.filter(({ type, target }) => type !== 'characterData' || (!texts.has(target) && texts.add(target)));
@@ -41,12 +41,12 @@ function turnRound({ type, target, oldValue, addedNodes, removedNodes, nextSibli
   for (const node of removedNodes) target.insertBefore(node, nextSibling);
 }
 
-/** `changed` is called after every change, whoever makes it. It may change how things look, never what is there. */
+/** `changed` is called after every change, by the user or the program. It may change classes, but no text and no nodes. */
 export function keepHistory(root: HTMLElement, changed: () => void = () => {}): EditHistory {
   const undoable: Step[] = [];
   const redoable: Step[] = [];
   let composing = false;
-  /** What the browser is about to do; empty for changes that the program makes. */
+  /** The input type of the change that the browser is making; empty for changes by the program. */
   let input = '';
   let lastInput = '';
   let lastChange = 0;
@@ -111,7 +111,7 @@ export function keepHistory(root: HTMLElement, changed: () => void = () => {}): 
     }
     note(observer.takeRecords());
     const here = caretNow();
-    // Somebody who has moved the caret, or ended a word, begins something new.
+    // A moved caret or the end of a word begins a new step.
     if (!composing && (!sameCaret(caret, here) || /^\s$/.test(data ?? ''))) lastInput = '';
     caret = here;
     input = inputType;
@@ -129,7 +129,7 @@ export function keepHistory(root: HTMLElement, changed: () => void = () => {}): 
     composing = false;
     input = lastInput = '';
   });
-  // The keys as well: the browser asks only while its own history holds something.
+  // Handle the keys too: the browser sends its undo events only while its own history isn't empty.
   root.addEventListener('keydown', event => {
     if (!(event.ctrlKey || event.metaKey) || event.altKey || event.isComposing) return;
     const key = event.key.toLowerCase();

@@ -1,5 +1,5 @@
-// Uploads reference pictures as soon as they are added, so that a task names a published address and never a file of this computer;
-// what goes wrong stays with its picture and can be tried again.
+// Uploads reference pictures as soon as they are added, because a task needs addresses that the cloud can read. A failed picture
+// shows its error and can be uploaded again.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { authState } from '../account/state.ts';
 import { fileStem, makeUniqueName } from '../assets/helpers.ts';
@@ -18,14 +18,14 @@ import { showUploadProblems, type UploadProblem } from './upload-problems.ts';
 
 type Images = ReferenceImageItem[];
 
-/** How one step of an intake ended. */
+/** The result of adding files. */
 export interface IntakeCounts {
   total: number;
   success: number;
   failed: number;
-  /** The project or account changed meanwhile, or none is open. */
+  /** Stopped, because the project or account has changed or no project is open. */
   cancelled?: true;
-  /** What the status line said of those that failed. */
+  /** The message that was shown about the failed files. */
   problem?: UploadProblem;
 }
 
@@ -33,7 +33,7 @@ export const NOTHING: IntakeCounts = { total: 0, success: 0, failed: 0 };
 
 // ---- Names
 
-/** Prompts call pictures by their names, so each name stands once in its list. */
+/** Prompts refer to pictures by name, so names are unique within a list. */
 export function allocateImageNamesForList(
   images: readonly Pick<ReferenceImageItem, 'name'>[],
   count: number,
@@ -52,7 +52,7 @@ export function allocateImageNamesForList(
 // ---- Uploading
 
 export interface ImageUploadOptions {
-  /** By the position of their files. */
+  /** These three lists are in the order of the files. */
   displayNames?: readonly string[];
   assetIds?: readonly string[];
   librarySources?: readonly string[];
@@ -73,8 +73,8 @@ function sendImage(file: File, name: string, originalName: string, signal?: Abor
 }
 
 /**
- * Late answers belong to the project, and in the edit dialog to the task, that the pictures were added for. There they find their
- * picture by its id: a draft that was left and entered again has made it anew.
+ * Remembers the project, and in the edit dialog the task, that pictures are added to, so that a late answer changes nothing else.
+ * Pictures are looked up by id, because opening a draft again creates new objects.
  */
 function capture(images: Images) {
   const scope = projectEditorScope();
@@ -110,7 +110,7 @@ export async function uploadFilesToImageList(
     total,
     picked.map(({ file, index }) => options.displayNames?.[index] || file.name),
   );
-  // In the list before anything takes time: whoever leaves the project now finds them there again.
+  // Add the pictures to the list before any wait, so that they are in the draft if the user leaves the project now.
   const added = picked.map(({ file, index }, place) => {
     const address = URL.createObjectURL(file);
     const image: ReferenceImageItem = {
@@ -146,7 +146,7 @@ export async function uploadFilesToImageList(
     }),
   );
   if (!isCurrent()) {
-    // Nobody but the caller wanted them here, and it has changed its mind.
+    // The project is still open, but the caller doesn't want the pictures any more.
     if (home.isCurrent()) {
       for (const { image } of added) home.remove(image);
       renderFn();
@@ -221,7 +221,6 @@ export async function uploadFiles(files: readonly File[], options: ImageUploadOp
 
 // ---- Trying again
 
-/** The bytes behind a display address, as one that holds them all. */
 async function imageSourceToDataUrl(source: string): Promise<string> {
   if (/^data:image\//i.test(source)) return source;
   if (!source) throw new Failure('没有可重试上传的图片预览');

@@ -17,7 +17,7 @@ import { removeTags, showThumbnail } from './tags.ts';
 const BADGES = { uploading: '上传中', ok: '上传成功', failed: '上传失败' } as const;
 const IMAGE_IN_DRAG = 'application/x-davedu-image-id';
 
-/** What became of a picture, in a word. */
+/** The state of a picture's upload in a few words. */
 const badgeOf = ({ status = 'ok', libraryReference }: ReferenceImageItem): string =>
   status === 'ok' && libraryReference ? '已关联' : BADGES[status];
 
@@ -30,7 +30,7 @@ export interface PictureProps {
   draggable?: boolean;
 }
 
-/** An upload gives a picture another id; on the screen it stays the same one. */
+/** An upload changes the picture's id. Its key stays the same, so that the picture isn't drawn as a new one. */
 const keys = new WeakMap<ReferenceImageItem, string>();
 export function pictureKey(image: ReferenceImageItem): string {
   const key = keys.get(image) ?? image.id;
@@ -126,7 +126,6 @@ export function removeImage(id: string): void {
   const image = composer.images.find(item => item.id === id);
   if (!image) return;
   forgetReferences([image]);
-  // In the same list: others that are just being prepared will be put there.
   composer.images.splice(composer.images.indexOf(image), 1);
   removeTags(editor(), tag => tag.type === 'image' && tag.name === image.name);
   composer.changed();

@@ -26,7 +26,7 @@ const transfer = (texts: Record<string, string>, files: File[] = [], entries: ob
 test.each([
   [{ 'text/plain': '雨夜\r\n灯\r下', 'text/html': '<b>other</b>' }, '雨夜\n灯\n下'],
   [{ 'text/html': '<p>一盏<b>灯</b></p><img src="https://x.test/a.png">' }, '一盏灯'],
-])('of %j words are pasted, whatever else is offered', (texts, pasted) => {
+])('only the words of %j are pasted', (texts, pasted) => {
   editor.replaceChildren('甲');
   placeCaretAtEnd(editor);
   const paste = Object.assign(new Event('paste', { cancelable: true }), {
@@ -38,7 +38,7 @@ test.each([
   expect(editor.textContent?.endsWith(' ')).toBe(true);
 });
 
-test('a dropped folder gives its files once and by their paths', async () => {
+test('the files of a dropped folder are taken once and keep their paths', async () => {
   const file = (path: string) => ({
     isFile: true,
     fullPath: path,
@@ -54,7 +54,7 @@ test('a dropped folder gives its files once and by their paths', async () => {
   expect(files.map(({ relativePath }) => relativePath)).toEqual(['a.png', '镜头/二/b.png', '镜头/一/b.png']);
 });
 
-test('a picture dragged from a web page is fetched, and what is no picture is left out', async () => {
+test('a picture dragged from a web page is fetched, and anything else is left out', async () => {
   vi.stubGlobal(
     'fetch',
     async (address: string) =>
@@ -66,7 +66,7 @@ test('a picture dragged from a web page is fetched, and what is no picture is le
   expect(files.map(({ name, type }) => [name, type])).toEqual([['clipboard-1.webp', 'image/webp']]);
 });
 
-test('pictures are named after their files, and each name stands once', () => {
+test('pictures are named after their files, and no name is used twice', () => {
   const names = allocateImageNamesForList([{ name: 'image1' }], 5, ['cat.png', 'cat.png', 'cat.jpg', '.png']);
   expect(names).toEqual(['cat', 'cat_2', 'cat_3', 'image2', 'image3']);
 });
@@ -80,7 +80,7 @@ test('a clip that the model doesn’t take is refused before anything is added',
   ]);
 });
 
-test('what the line says of a failed picture goes with the picture', async () => {
+test('the message about a failed upload disappears when the picture is removed', async () => {
   vi.stubGlobal('fetch', async () => new Response('{}', { status: 500 }));
   Object.assign(URL, { createObjectURL: () => 'blob:x', revokeObjectURL() {} });
   const line = document.querySelector('#statusLine');

@@ -1,5 +1,5 @@
-// What comes into a prompt from outside: picked, dropped and pasted files and texts. Documents become words where they were let
-// go, pictures and clips become references.
+// Files and texts that are picked, dropped or pasted into a prompt. The text of documents is inserted where they were dropped.
+// Pictures and clips become references.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isObject, stringOf } from '../../../rules/records.ts';
 import { assetMediaType } from '../assets/helpers.ts';
@@ -75,10 +75,10 @@ export async function handlePromptFiles(files: readonly File[], range?: Range | 
   if (!files.some(file => isImageFile(file) || isTextFile(file) || isReferenceMediaFile(file))) return false;
   const texts = await insertTextFilesIntoEditor(files, range);
   if (!projectEditorScopeMatches(scope)) return true;
-  // Side by side, so that all of them stand in the project from the start, however long the pictures take.
+  // Both at the same time, so that all references are in the draft from the start, however long the pictures take.
   const [images, media] = await Promise.all([uploadFiles(files), uploadReferenceMedia(files)]);
   if (!projectEditorScopeMatches(scope)) return true;
-  // The step that ended last has written over what the other one said.
+  // The message of the one that ended last has replaced the other's, so show the problems of both.
   const problems = [images.problem, media.problem].filter(problem => problem !== undefined);
   if (problems.length) showUploadProblems(problems);
   if (!texts.total) return true;
@@ -89,7 +89,7 @@ export async function handlePromptFiles(files: readonly File[], range?: Range | 
   return true;
 }
 
-/** The shelf takes pictures alone. */
+/** Only pictures can be dropped on the row of pictures. */
 export async function handleImageUploadDrop(event: DragEvent): Promise<void> {
   event.preventDefault();
   event.stopPropagation();
@@ -103,7 +103,7 @@ export async function handleImageUploadDrop(event: DragEvent): Promise<void> {
 
 // ---- The clipboard
 
-/** What was cut or copied here keeps its references on the way to another place in a prompt. */
+/** Clipboard format in which copied text keeps its references when it is pasted into a prompt. */
 const PIECES = 'application/x-davedu-prompt';
 type Piece = string | { id: string; name: string; type: string };
 
@@ -139,7 +139,7 @@ export function keepTagsInClipboard(root: HTMLElement): void {
   root.addEventListener('cut', copy);
 }
 
-/** A reference that the prompt's owner doesn't have becomes the words it stands for. */
+/** References that are unknown here are inserted as plain text. */
 function insertPieces(root: HTMLElement, pieces: readonly Piece[], known: readonly Referable[], range: Range | null): void {
   const content = document.createDocumentFragment();
   for (const piece of pieces) {
@@ -153,13 +153,13 @@ function insertPieces(root: HTMLElement, pieces: readonly Piece[], known: readon
   }
   focusEditor(root, range);
   insertNodeAtCaretIn(root, content);
-  // A reference of the library has to come into the composer as well.
+  // Adds the assets behind pasted references to the composer's lists.
   if (root === editor()) schedulePromptAssetScan(0);
 }
 
 const taken = new WeakSet<Event>();
 
-/** True when it has taken the paste; otherwise the browser goes ahead. */
+/** Returns true if it has handled the paste. Otherwise the browser does. */
 export function handlePromptPasteEvent(event: ClipboardEvent, root: HTMLElement | null, target: 'main' | 'edit'): boolean {
   if (!event || !root || taken.has(event)) return false;
   const clipboard = event.clipboardData;

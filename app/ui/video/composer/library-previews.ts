@@ -1,4 +1,4 @@
-// References show the library's own copy of themselves: a library that knows more may show more of them.
+// References show the library's copy of their picture, so they are redrawn when the library has loaded more copies.
 import { bindImageFallback, referenceLibraryPreviewUrl, safeImageUrl } from '../assets/pictures.ts';
 import { assetLibrary } from '../assets/state.ts';
 import { editedTask } from '../player/state.ts';

@@ -15,7 +15,7 @@ beforeEach(() => {
   sent.mockReset();
 });
 
-test('who names an asset gets it as a reference, once', async () => {
+test('an asset that the prompt names becomes a reference, once', async () => {
   editor()?.append('一只小猫咪在雨里');
   assetLibrary.set({
     assets: [asset('cat', { name: '猫' }), asset('dog', { name: '狗' }), asset('rain', { name: '雨', mediaType: 'audio' })],
@@ -37,12 +37,12 @@ test.each([
   ['waiting for review', { reviewState: 'pending' }],
   ['at another address', { dataUrl: 'https://other.test/api/library/assets/cat/content?version=1' }],
   ['with a login in its address', { dataUrl: 'https://a:b@cloud.test/api/library/assets/cat/content' }],
-])('an asset %s is not bound by its address', (_case, more) => {
+])('an asset %s is not used directly from the library', (_case, more) => {
   attachSavedPromptAssets([asset('cat', more)]);
   expect(composer.images).toEqual([]);
 });
 
-test('a sound that only this page has is uploaded, and arrives although its user types on', async () => {
+test('a sound that is not in the library yet is uploaded, even if the user goes on typing', async () => {
   const file = new File(['~'], 'rain.ogg', { type: 'audio/ogg' });
   const rain = asset('rain', { name: '雨', mediaType: 'audio', localSaved: false, pendingUpload: true, blob: file });
   let isCurrent = true;
@@ -56,7 +56,7 @@ test('a sound that only this page has is uploaded, and arrives although its user
   expect(composer.referenceMedia).toMatchObject([{ assetId: 'rain', name: '雨', status: 'ok', url: '/api/uploaded-media/1' }]);
   expect(composer.referenceMedia[0]?.id).not.toBe('cloud');
 
-  // The answer for a project that was left belongs to nobody.
+  // An answer that arrives after the project was switched is ignored.
   sent.mockImplementationOnce(async () => {
     project.current = { id: 'p2' };
     return { media: { url: '/api/uploaded-media/2' } };
@@ -78,7 +78,7 @@ test('a named picture that could not be uploaded is not reported as uploaded', a
   }
 });
 
-test('within a batch only the asset itself counts as present', () => {
+test('in a batch, another asset of the same name does not count as present', () => {
   const targetImages = [{ id: 'x', name: 'cat', assetId: 'other' }];
   attachSavedPromptAssets([asset('cat')], { targetImages, renderFn: () => undefined, automationContextId: 'shot' });
   attachSavedPromptAssets([asset('cat')], { targetImages, renderFn: () => undefined });
@@ -94,7 +94,7 @@ test.each([
   expect(extensionFromMimeType(type)).toBe(extension);
 });
 
-test('a file is taken only for what it is', async () => {
+test('the file of an asset is used only if its type fits the asset', async () => {
   const answer = (body: string, type: string, status = 200) =>
     vi.stubGlobal('fetch', async () => new Response(body, { status, headers: { 'Content-Type': type } }));
   answer('~', 'image/webp');

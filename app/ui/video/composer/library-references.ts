@@ -1,5 +1,5 @@
-// Library assets as references of a prompt. Whoever writes an asset's name gets the asset: what the library has saved is bound by its
-// address and never uploaded again, and what only this page has is uploaded like any picked file.
+// Library assets as references of a prompt. An asset becomes a reference when the prompt contains its name. Saved assets are used
+// by their address in the library, without an upload. Others are uploaded like any picked file.
 import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { messageOf } from '../../../rules/failure.ts';
 import { isId } from '../../../rules/records.ts';
@@ -19,14 +19,14 @@ import { exportPrompt } from './prompt-text.ts';
 import { composer } from './state.ts';
 
 interface ReferenceOptions {
-  /** Turns false when nobody wants the references any more. */
+  /** Returns false once the references are no longer wanted. */
   isCurrent?: () => boolean;
   /** Lists to fill instead of the composer's. */
   targetImages?: ReferenceImageItem[];
   targetMedia?: ReferenceMediaItem[];
   /** Called instead of the composer's own drawing. */
   renderFn?: () => void;
-  /** The batch that the references belong to: within one, only the asset itself counts as the same, not its name. */
+  /** The batch that the references belong to. In a batch, an asset is recognised only by its id, not by its name. */
   automationContextId?: string;
   signal?: AbortSignal;
 }
@@ -50,7 +50,7 @@ function isPresent(asset: PageAsset, options: ReferenceOptions): boolean {
   return list.some(item => item.assetId === asset.id || (!automationContextId && item.name === asset.name));
 }
 
-// ---- By address
+// ---- Saved assets, by their address
 
 /** Where the library serves the asset to this account; empty for any other address. */
 function libraryAddress(asset: PageAsset): string {
@@ -61,7 +61,7 @@ function libraryAddress(asset: PageAsset): string {
   return resource?.kind === 'libraryAsset' && isId(resource.id) && !url.username && !url.password ? url.href : '';
 }
 
-/** Binds what the library has saved, without a download or an upload. */
+/** Adds saved assets as references, without downloading or uploading them. */
 export function attachSavedPromptAssets(assets: readonly PageAsset[], options: ReferenceOptions = {}): void {
   const {
     targetImages = composer.images,
@@ -98,7 +98,7 @@ export function attachSavedPromptAssets(assets: readonly PageAsset[], options: R
   if (added.images || added.media) renderFn();
 }
 
-// ---- By upload
+// ---- Other assets, by upload
 
 const filesOf = (assets: readonly PageAsset[], signal?: AbortSignal) =>
   Promise.all(assets.map(asset => assetToFile(asset, { signal })));
@@ -141,7 +141,7 @@ export async function uploadAssetsToMediaList(
   const { isCurrent = always, targetMedia, automationContextId = '', renderFn, signal } = options;
   const list = () => targetMedia ?? composer.referenceMedia;
   const project = capture(signedInName, assetProjectId);
-  // What stands in the composer ends its upload there, however often the user types on.
+  // Typing makes `isCurrent` false, but an upload into the composer has to go on.
   const isWanted = () => (targetMedia ? isCurrent() : project.current());
   const wanted = assets.flatMap(asset => {
     const type = clipTypeOf(asset);
@@ -174,7 +174,7 @@ export async function uploadAssetsToMediaList(
   );
   list().push(...added);
   renderFn?.();
-  // A draft that was left and entered again has made its clips anew.
+  // Opening a draft again creates new objects, so find the clip by its id.
   const find = (item: ReferenceMediaItem) => list().find(({ id }) => id === item.id) ?? item;
   const counts = { total, success: 0, failed: 0 };
   await Promise.all(
@@ -200,7 +200,7 @@ export async function uploadAssetsToMediaList(
 
 const SCAN_AFTER_MS = 150;
 
-/** Raised by whatever makes the scan before worthless. */
+/** Goes up with every new or cancelled scan. A scan is out of date when this is no longer its own number. */
 let scan = 0;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -209,9 +209,9 @@ export function cancelPromptAssetScan(): number {
   return ++scan;
 }
 
-/** Looks for names of assets in the prompt when the user pauses. A newer call takes the place of the one before. */
+/** Looks for names of assets in the prompt when the user pauses. A newer call replaces the one before. */
 export function schedulePromptAssetScan(delay = SCAN_AFTER_MS): void {
-  // A batch shows its shots in the composer, with the references that they were reviewed with.
+  // While a batch shows a shot in the composer, the shot keeps the references that it was reviewed with.
   if (composer.batchComposerDraft) return;
   const mine = cancelPromptAssetScan();
   timer = setTimeout(() => {
@@ -221,7 +221,7 @@ export function schedulePromptAssetScan(delay = SCAN_AFTER_MS): void {
 
 const nameOf = (asset: PageAsset) => asset.name || fileStem(asset.originalName ?? '') || '资产';
 
-/** A success must not take the place of a failure on the status line. */
+/** If an upload has failed, its error must stay on the status line, and no success is shown. */
 const hasFailed = (assets: readonly PageAsset[]): boolean =>
   [...composer.images, ...composer.referenceMedia].some(
     ({ status, assetId }) => status === 'failed' && assets.some(({ id }) => id === assetId),

@@ -15,7 +15,7 @@ import { composer } from './state.ts';
 import { UNNAMED } from './tags.ts';
 import { showUploadProblems } from './upload-problems.ts';
 
-/** Both kinds are counted whatever is added: a list that is over the limit takes nothing more. */
+/** Checks both sounds and clips, whichever is added: while one of them is over its limit, nothing more is accepted. */
 function overLimit(added: readonly ReferenceMediaItem['type'][]): string {
   const model = modelCapabilitiesFor(selectedDerodoModel());
   for (const { kind, limit, label } of CLIP_LIMITS) {
@@ -76,7 +76,7 @@ export async function uploadReferenceMedia(files: readonly File[]): Promise<Inta
   composer.referenceMedia.push(...added);
   composer.changed();
 
-  // A draft that was left and entered again has made its clips anew.
+  // Opening a draft again creates new objects, so find the clip by its id.
   const find = (item: ReferenceMediaItem) => composer.referenceMedia.find(({ id }) => id === item.id) ?? item;
   const counts = { total, success: 0, failed: 0 };
   await Promise.all(

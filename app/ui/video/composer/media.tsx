@@ -13,7 +13,7 @@ import { RemoveClip } from './remove-clip.tsx';
 import { composer, forgetReferences } from './state.ts';
 import { removeTags, UNNAMED } from './tags.ts';
 
-/** Where a clip can be seen: a file of this session as it is, everything else by the rules for players. */
+/** The address that a clip plays from. Files picked in this session play as they are, other addresses are checked first. */
 export function referenceMediaVideoUrl(item: ReferenceMediaItem): string {
   if (item.type !== 'video') return '';
   const local = (item.localPreview || item.preview || '').trim();
@@ -21,7 +21,7 @@ export function referenceMediaVideoUrl(item: ReferenceMediaItem): string {
   return safePlaybackVideoUrl(referenceLibraryPreviewUrl(item, 'video') || item.url || local);
 }
 
-/** One function for all, or every drawing would ask for the picture anew. */
+/** Defined once: a new function at every drawing would make Preact call it, and so request the picture, every time. */
 const prime = (video: HTMLVideoElement | null) =>
   primeVideoThumbnail(video, { readyClass: 'has-video', errorClass: 'thumb-load-failed' });
 
@@ -85,7 +85,7 @@ export function renderReferenceMedia(): void {
     chip.remove();
     videoChips.delete(id);
   }
-  // An element that stays where it is keeps playing.
+  // Move only what is in the wrong place, because moving an element stops its playback.
   for (const [index, item] of composer.referenceMedia.entries()) {
     const shown = item.type === 'audio' ? audioElement(item) : videoElement(item);
     if (list.children[index] !== shown) list.insertBefore(shown, list.children[index] ?? null);

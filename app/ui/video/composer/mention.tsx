@@ -93,7 +93,7 @@ function Entry({ candidate, index }: { candidate: Candidate; index: number }): V
       title={item.name}
       aria-selected={index === active}
       aria-busy={busy.has(item.id)}
-      // On the press and without its usual effect: the editor keeps its caret.
+      // Choose when the pointer goes down, and prevent the default, so that the editor keeps its caret.
       onPointerDown={event => {
         event.preventDefault();
         if (event.button === 0) void choose(candidate);
@@ -166,7 +166,7 @@ function positionMentionPopup(): void {
 
 // ---- When it opens
 
-/** Until the text changes, a list that was sent away stays away. */
+/** The text before the caret when the user closed the list with Escape. The list stays closed until that text changes. */
 let dismissed: string | null = null;
 
 export function followMentions(root: HTMLElement, insertReference: typeof insert): void {
@@ -180,7 +180,7 @@ export function followMentions(root: HTMLElement, insertReference: typeof insert
   root.addEventListener('keyup', () => follow(/@\s*$/));
   root.addEventListener('click', () => follow(/@$/));
   root.addEventListener('blur', ({ relatedTarget: next }) => {
-    // Removing a clip goes on with the list; another window only covers it.
+    // The list stays open when the user removes a clip, or when another window gets the focus.
     const stays = next instanceof Node && element('referenceMediaList')?.contains(next);
     if (document.hasFocus() && !stays) hideMention();
   });

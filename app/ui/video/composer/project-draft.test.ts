@@ -68,7 +68,7 @@ beforeEach(async () => {
   projectEditor.projectEditorDrafts.clear();
 });
 
-test('what can’t be read is never written over, and what was entered meanwhile comes after it', async () => {
+test('a draft that cannot be read is not overwritten, and what is entered by then is added to it', async () => {
   await writeDraft(draft('a', '旧稿 @猫', [image('猫', { url: '/old.png' })]));
   const mend = breakDatabase();
   await enter('a');
@@ -89,7 +89,7 @@ test('what can’t be read is never written over, and what was entered meanwhile
   await vi.waitFor(async () => expect(await stored('a')).toBe('旧稿 @猫\n新稿 @猫_2。'));
 });
 
-test('a project that is left before its draft could be read keeps both', async () => {
+test('a project that is left before its draft could be read keeps the old and the new text', async () => {
   await writeDraft(draft('b', '旧稿'));
   const mend = breakDatabase();
   await enter('b');
@@ -103,14 +103,14 @@ test('a project that is left before its draft could be read keeps both', async (
   expect(exportPrompt()).toBe('别处');
 });
 
-test('of two changes in a row only the second one fills the composer', async () => {
+test('after two quick changes of the project, only the second one fills the composer', async () => {
   await writeDraft(draft('d', '第一'));
   await writeDraft(draft('e', '第二'));
   await Promise.all([enter('d'), enter('e')]);
   expect([exportPrompt(), projectEditor.projectEditorRestoring]).toEqual(['第二', false]);
 });
 
-test('an upload that was cut off comes back as failed, with its file', async () => {
+test('an interrupted upload is restored as failed, with its file', async () => {
   const file = new File(['x'], 'cat.png', { type: 'image/png' });
   await enter('f');
   composer.images.push(image('cat', { url: 'blob:gone', preview: 'blob:gone', originalFile: file, status: 'uploading' }));
@@ -122,7 +122,7 @@ test('an upload that was cut off comes back as failed, with its file', async () 
   expect(back?.preview).toMatch(/^blob:(?!gone)/);
 });
 
-test('another account leaves nothing behind, and the same one finds its draft again', async () => {
+test('signing out empties the composer, and signing in again restores the draft', async () => {
   projectEditor.set({ projectEditorInitialized: true });
   await enter('h');
   write('雨夜');
@@ -136,7 +136,7 @@ test('another account leaves nothing behind, and the same one finds its draft ag
   forgetEdits();
 });
 
-test('joined drafts keep their pictures apart', () => {
+test('pictures with the same name get different names when drafts are joined', () => {
   const joined = joinDrafts(
     draft('i', '@猫', [image('猫'), image('狗')]),
     draft('i', '看@图1，@猫 和 @鸟', [image('猫'), image('鸟')]),
@@ -147,7 +147,7 @@ test('joined drafts keep their pictures apart', () => {
 
 const withFile = (name: string, text: string) => image(name, { originalFile: new File([text], 'same.png', { lastModified: 1 }) });
 
-test('a draft that was cleared stays cleared when the timer of an older write comes', async () => {
+test('a cleared draft stays cleared when the delayed write of an older version is due', async () => {
   const images = [withFile('猫', 'a')];
   await writeDraft(draft('cleared', '旧', images));
   await Promise.all([writeDraft(draft('cleared', '旧稿', images)), writeDraft(draft('cleared', ''))]);

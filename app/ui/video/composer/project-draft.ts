@@ -1,6 +1,6 @@
-// Each project has its own composer. Leaving a project keeps what is being written there, entering one brings it back, and work
-// that was begun for one never ends up in another. What is stored is never written over before it has been read: until then, what
-// the user enters is held beside it and joined to it as soon as it can be read.
+// Each project has its own draft in the composer. It is saved when the user leaves the project and restored when they come back.
+// Work that began for one project never ends up in another. A stored draft is never overwritten before it has been read: until
+// then, new input is kept separately, and it is added to the draft as soon as that can be read.
 import { recordKeys } from '../../../rules/databases.ts';
 import { onPageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
@@ -38,14 +38,14 @@ const isSame = (a: ProjectScope | null | undefined, b: ProjectScope | null | und
   a?.owner === b?.owner && a?.projectId === b?.projectId;
 
 const drafts = () => projectEditor.projectEditorDrafts;
-/** What was entered in projects whose stored draft couldn't be read, while they are out of view. */
+/** What was entered in projects that are no longer open and whose stored draft hasn't been read yet. */
 const entered = new Map<string, ProjectEditorDraft>();
 
 // ---- The composer as a draft
 
 type Controls = Pick<ProjectEditorDraft, 'ratio' | 'model' | 'resolution' | 'duration' | 'count' | 'options'>;
 
-/** Stored choices that the model list can't take yet: at a start it arrives after the draft. */
+/** The draft's choices until the list of models is loaded. At a start, the list arrives after the draft. */
 let wanted: Controls | null = null;
 
 export function controls(): Controls {
@@ -86,7 +86,7 @@ export function captureProjectEditorDraft(scope = projectEditor.projectEditorSco
   return held?.draft && isSame(held.scope, scope) ? held.draft : readComposer(scope);
 }
 
-/** One draft after another: pictures keep their names apart, and the second text goes on naming its own. */
+/** Adds the second draft to the first. Its pictures get new names where theirs are taken, also in its prompt. */
 export function joinDrafts(first: ProjectEditorDraft, second: ProjectEditorDraft): ProjectEditorDraft {
   const used = new Set(first.images.map(({ name }) => name));
   const images = second.images.map(image => ({ ...image, name: makeUniqueName(image.name, used) }));
@@ -114,7 +114,7 @@ export function joinDrafts(first: ProjectEditorDraft, second: ProjectEditorDraft
 
 const lasting = (address: string | undefined) => (/^blob:/i.test(address ?? '') ? '' : (address ?? ''));
 
-/** Addresses in memory ended with their page, and so did the uploads that were under way. */
+/** Makes new blob addresses, because the old ones ended with their page. An upload that was running counts as failed. */
 function revive<T extends ReferenceImageItem | ReferenceMediaItem>(item: T): T {
   const file = item.originalFile;
   const address = file ? URL.createObjectURL(file) : '';
@@ -139,14 +139,14 @@ export function choose(choices: Controls): void {
   const offers = [...(select?.options ?? [])].some(({ value }) => value && value === choices.model);
   if (select && offers) {
     select.value = choices.model;
-    // Or the next refresh of the list would choose the former one again.
+    // Without this, the next refresh of the list would select the previous model again.
     storageSet(storedKeys.videoModel, choices.model);
   }
   const model = selectedDerodoModel();
   if (own(videoModels.modelVariants, choices.model)?.some(({ resolution }) => resolution === choices.resolution))
     storageSet(storedKeys.videoResolution(choices.model), choices.resolution);
   applyModelResolution(model);
-  // Only now: drawing checks the ratio against the chosen model, which until here was that of the project before.
+  // Set the ratio after the model, because drawing checks the ratio against the chosen model.
   videoModels.set({ selectedRatio: choices.ratio || '16:9' });
   renderDurations(model);
   for (const id of ['duration', 'count'] as const) {
@@ -178,7 +178,7 @@ function show(draft: ProjectEditorDraft): void {
 
 // ---- Saving
 
-/** A write of which the update gate and the status line learn how it ended. */
+/** Registers a write, so that a restart of the program waits for it. A failure is shown on the status line. */
 function follow(scope: ProjectScope, written: Promise<void>): Promise<void> {
   const all = Promise.allSettled([projectEditor.projectDraftWrites]).then(() => written);
   projectEditor.set({ projectDraftWrites: all });
@@ -192,7 +192,7 @@ function keep(draft: ProjectEditorDraft): Promise<void> {
   return writeDraft(draft);
 }
 
-/** Settles when the draft is on the disk. A failure stands on the status line. */
+/** Settles when the draft is on the disk. A failure is shown on the status line. */
 export function saveProjectEditorDraft(scope = projectEditor.projectEditorScope): Promise<void> {
   const draft = captureProjectEditorDraft(scope);
   if (!draft || !scope) return Promise.resolve();
@@ -219,10 +219,10 @@ function unsaved(error: unknown): never {
 // ---- Reading
 
 const once = shared<void>();
-/** A choice that the user has made in this project holds over the stored one. */
+/** True once the user has made a choice in this project. The stored choices are then no longer applied. */
 let chosen = false;
 
-/** Reads a project's stored draft and joins to it what was entered meanwhile. Fails as long as it can't be read. */
+/** Reads a project's stored draft and adds what has been entered by then. Rejects if the draft can't be read. */
 const learn = (scope: ProjectScope): Promise<void> =>
   once(keyOf(scope), async () => {
     const key = keyOf(scope);
@@ -247,7 +247,7 @@ const learn = (scope: ProjectScope): Promise<void> =>
 
 // ---- Changing the project
 
-/** Keeps what is in the composer for the project that it is about to leave. */
+/** Saves the composer's content for the project that the user is leaving. */
 function leave(scope: ProjectScope | null | undefined): void {
   const user = authState.authenticated ? authState.user?.username : '';
   if (!scope?.owner || !scope.projectId || scope.owner !== user) return;
@@ -261,7 +261,7 @@ function leave(scope: ProjectScope | null | undefined): void {
   void follow(scope, learn(scope).catch(unsaved));
 }
 
-/** Nothing of a project stays on a page that shows another one. */
+/** Clears everything that belongs to the previous project. */
 function emptyPage(): void {
   clearTimeout(projectEditor.projectEditorSaveTimer ?? undefined);
   cancelPromptAssetScan();
@@ -281,17 +281,17 @@ function emptyPage(): void {
   hideMention();
 }
 
-/** What was said about a project, and how far it was scrolled, means nothing in the next. */
+/** The status message and the scroll positions belong to the previous project. */
 function forgetPlace(): void {
   setStatus('');
   for (const scrolled of document.querySelectorAll('#taskList, .say, .shelf'))
     Object.assign(scrolled, { scrollTop: 0, scrollLeft: 0 });
 }
 
-/** Raised by every change of the project. */
+/** Goes up with every change of the project. */
 let revision = 0;
 
-/** Makes the composer follow the open project. Of several changes in a row only the last one fills it. */
+/** Shows the open project's draft in the composer. After several quick changes of the project, only the last one is shown. */
 export async function switchProjectEditor(): Promise<void> {
   if (!projectWorkspaceEnabled()) return;
   const next = projectEditorScope();
@@ -335,7 +335,7 @@ export function followProjectChanges(): void {
     if (projectEditor.projectEditorInitialized) void switchProjectEditor();
   };
   onPageEvent(window, 'davedu:project-change', follow);
-  // The same account may sign in again, and finds its composer emptied.
+  // Signing out has emptied the composer, so the draft is restored when the same account signs in again.
   onPageEvent(window, 'rozudovu:account-updated', follow);
   onPageEvent(window, 'rozudovu:models-updated', () => {
     if (wanted) choose(wanted);

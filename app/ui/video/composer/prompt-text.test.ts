@@ -33,7 +33,7 @@ test.each([
   expect(exportPromptFromEditor(root)).toBe(text);
 });
 
-test('a request names captured pictures and clips by their places', () => {
+test('a request refers to captured pictures and clips by number', () => {
   restorePromptHtmlInto(root, '@斗笠客 @cat @take', images, [SOUND]);
   const captured = { images: [{ id: 'other' }, { id: 'id-斗笠客' }], videos: [{ id: 'take' }] };
   expect(exportPromptFromEditor(root, captured)).toBe('@图2 @cat @take.mp3');
@@ -53,9 +53,9 @@ test.each([
   ['主体 cat=@、狗=@ 提示词：斗笠客=@', ['cat'], ['狗']],
   ['画面\n主体：cat=@\n斗笠客=@', ['cat'], []],
   ['斗笠客=@', [], []],
-])('of the subjects in %j %j are bound', (prompt, bound, missing) => {
+])('from the prompt %j the subjects %j are bound', (prompt, bound, missing) => {
   root.textContent = prompt;
-  // A sound never stands in for a picture of the same name.
+  // A sound is never used instead of a picture of the same name.
   const sounds = [{ id: 'sound', name: 'cat', type: 'audio' }];
   const bind = () => autoBindSubjectReferences({ root, assets: [...sounds, ...images], silent: true });
   expect(bind()).toEqual({ bound: bound.length, missing });

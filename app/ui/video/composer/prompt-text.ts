@@ -1,5 +1,5 @@
-// A prompt as text and as an editor's content. The text is what is sent, stored and shown elsewhere; in it a reference is "@" and
-// its name. Both directions follow the one grammar of references, so that nothing changes on the way there and back.
+// Converts a prompt between text and the editor's content. The text is what is sent, stored and shown elsewhere. In it, a
+// reference is "@" and its name. Both directions use the same grammar, so converting back and forth changes nothing.
 import { isDelimiter } from '../../../rules/references.ts';
 import { editor } from '../elements.ts';
 import { taskReferenceTokens } from '../tasks/images.ts';
@@ -9,14 +9,14 @@ import { appendPlainTextWithBreaksTo, findReferenceByName } from './helpers.ts';
 import { composer } from './state.ts';
 import { createRefTag, isTag, typeOfTag } from './tags.ts';
 
-/** The references of a request, when the text is to name them by their places in it. */
+/** The references of a request. With them, the text refers to pictures and clips by number. */
 interface CapturedReferences {
   images: readonly { id: string }[];
   videos: readonly { id: string }[];
 }
 
 const BLOCKS = new Set(['div', 'p', 'li', 'section', 'article', 'header', 'footer']);
-/** What ends a line without a line break. */
+/** Elements that end a line without a line break. */
 export const isBlock = (node: Element): boolean => BLOCKS.has(node.localName);
 
 function nameOfTag(tag: HTMLElement, captured?: CapturedReferences): string {
@@ -27,17 +27,17 @@ function nameOfTag(tag: HTMLElement, captured?: CapturedReferences): string {
   return `@${type === 'image' ? '图' : '视频'}${place + 1}`;
 }
 
-/** The text that follows a node; edits leave empty texts behind, which say nothing. */
+/** The text after a node. Skips the empty text nodes that edits leave behind. */
 function textAfter(node: Node): string {
   let next = node.nextSibling;
   while (next instanceof Text && !next.data) next = next.nextSibling;
   return next?.textContent ?? '';
 }
 
-/** Right behind one of these an "@" belongs to an address, and the reference would be lost. */
+/** After one of these characters, "@" counts as part of an e-mail address and not as the start of a reference. */
 const IN_WORD = /[A-Za-z0-9._%+-]$/;
 
-/** As it stands, with the white space around it. */
+/** The whole text, with the white space around it. */
 export function textOf(root: Node, captured?: CapturedReferences): string {
   let text = '';
   for (const node of root.childNodes) {

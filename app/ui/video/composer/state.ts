@@ -29,15 +29,15 @@ class ComposerContent extends Store {
   readonly images: ReferenceImageItem[] = [];
   readonly referenceMedia: ReferenceMediaItem[] = [];
   readonly fixedPrompt: string = '';
-  /** While a batch shows its shots in the composer: what the user had in it before. */
+  /** What the user had in the composer before a batch showed its shots there; null at other times. */
   readonly batchComposerDraft: { scope: ProjectScope | null; draft: ProjectEditorDraft | null } | null = null;
 }
 export const composer = new ComposerContent();
 
-/** Tells of changes of the prompt itself, which stands in the editor. */
+/** Signals changes of the prompt's text, which is kept in the editor. */
 export const promptEdits = new Store();
 
-/** Ids of references that were taken out of the composer. A tag that undo brings back is only words then, and looks it. */
+/** Ids of references that were removed from the composer. If undo brings back a tag of one, it is drawn as plain text. */
 const gone = new Set<string>();
 
 /** Call it for each reference that leaves the composer. */
@@ -45,7 +45,7 @@ export function forgetReferences(items: readonly { id: string }[]): void {
   for (const { id } of items) gone.add(id);
 }
 
-/** A task that is taken up again brings its references back. */
+/** False again when a reference has come back, for example with a task that is restored into the composer. */
 export const isForgotten = (id: string): boolean =>
   gone.has(id) && ![...composer.images, ...composer.referenceMedia].some(item => item.id === id);
 

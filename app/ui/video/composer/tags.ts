@@ -1,5 +1,5 @@
-// Reference tags: the chips in a prompt that stand for a picture, a sound or a clip. A tag knows its item by id and name and
-// holds no copy of it, so it stays what it is when the item's upload ends, and is only words when its item is gone.
+// Reference tags: the chips in a prompt that stand for a picture, a sound or a clip. A tag stores the id and name of its item,
+// not a copy. So it stays valid when the item's upload ends, and becomes plain text when the item is removed.
 import { iconElement } from '../../kit/design/icon.tsx';
 import { type AssetMediaType, assetMediaType } from '../assets/helpers.ts';
 import { bindImageFallback } from '../assets/pictures.ts';
@@ -21,7 +21,6 @@ export type MediaType = AssetMediaType;
 export const UNNAMED = '参考素材';
 const NAME_IN_DRAG = 'application/x-davedu-ref-name';
 
-/** "♫" for sound, "▶" for everything that moves. */
 export const mediaIcon = (type: string): 'music' | 'film' => (type === 'audio' ? 'music' : 'film');
 
 export const tagsIn = (root: ParentNode): HTMLElement[] => [...root.querySelectorAll<HTMLElement>('.ref-tag')];
@@ -30,7 +29,7 @@ export const isTag = (node: Node | null | undefined): node is HTMLElement =>
 
 export const typeOfTag = (tag: HTMLElement): MediaType => (tag.dataset.type as MediaType) || 'image';
 
-/** The batch runner shows shots whose pictures may still be on their way to the cloud: their own files show at once. */
+/** In a batch, the pictures of a shot may still be uploading, so their local files are shown first. */
 export function showThumbnail(image: HTMLImageElement | null, item: Pick<Referable, 'localPreview'>): void {
   if (!image) return;
   if (composer.batchComposerDraft && item.localPreview) image.src = item.localPreview;
@@ -52,7 +51,7 @@ export function createRefTag(item: Referable): HTMLElement {
   picture.draggable = false;
   if (type === 'image') showThumbnail(picture, item);
 
-  // An icon and no letter: an input method that composes right behind a tag would write into its last text.
+  // An icon and not a letter: an input method right behind the tag would write into the tag's last text.
   const remove = document.createElement('button');
   remove.type = 'button';
   remove.title = '删除引用';
@@ -82,7 +81,7 @@ export function createRefTag(item: Referable): HTMLElement {
   return tag;
 }
 
-/** Takes the tags out of an editor that a test picks. */
+/** Removes the tags that `fits` accepts. */
 export function removeTags(root: ParentNode | null, fits: (tag: { id: string; name: string; type: MediaType }) => boolean): void {
   for (const tag of root ? tagsIn(root) : []) {
     const { id = '', name = '' } = tag.dataset;

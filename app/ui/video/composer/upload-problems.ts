@@ -1,4 +1,4 @@
-// What the status line says of references that failed to upload. It goes with them, unless the line says something else by then.
+// Shows failed uploads on the status line. The message disappears when the references are removed or uploaded again.
 import { element } from '../elements.ts';
 import { editedTask } from '../player/state.ts';
 import { setStatus } from '../status-line.ts';
@@ -6,7 +6,7 @@ import { composer } from './state.ts';
 
 export interface UploadProblem {
   text: string;
-  /** Ids of the references that failed. A refusal has none, and stays. */
+  /** Ids of the references that failed. Files that were refused have none, and their message stays. */
   failed: readonly string[];
 }
 

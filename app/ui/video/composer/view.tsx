@@ -1,5 +1,5 @@
-// The composer as it is drawn once, when the page starts: what the user says above, what it costs below. Its controls are
-// bound by the files that own them and find them by their ids, so nothing here is drawn a second time.
+// The composer's markup, drawn once when the page starts: references and prompt above, model and price below. Other files find
+// the controls by their ids and bind them, so nothing here is drawn again.
 import './composer.css';
 import type { VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
@@ -103,7 +103,7 @@ function Payment(): VNode {
       <div class="model">
         <div class="field">
           <label for="derodoModel">选择模型</label>
-          {/* The picker and the calculation below show the same to the eye. */}
+          {/* For screen readers only. The fields and the costs below already show the same. */}
           <span class="only-read">
             当前规格：<span id="modelResolutionValue">未选择</span> 价格 <output id="selectedModelPrice">未选择</output>
           </span>

@@ -47,16 +47,16 @@ test.each([
   expect(videoDownloadUrl(source, 1, of).startsWith(HERE + start)).toBe(true);
 });
 
-test('one file has one key, however it is asked for', () => {
+test('all download addresses of one file have the same key', () => {
   const key = `${HERE}/api/user/tasks/7/content?a=1&b=2`;
   expect(manualDownloadKey('/api/user/tasks/7/content?b=2&download=1&saveAs=1&a=1#t')).toBe(key);
   expect(manualDownloadKey('http://')).toBe('');
 });
 
-test('what a failed download says holds neither markup nor addresses', () => {
+test('the error text of a failed download contains no markup and no addresses', () => {
   expect(safeDownloadErrorText('<p>失败 https://a.example/secret?x=1</p>')).toBe('失败 [地址已隐藏]');
 });
 
-test('sizes are told in steps of 1024', () => {
+test('sizes are shown in units of 1024', () => {
   expect([1023, 1536, 1024 ** 2, 1024 ** 3].map(formatDownloadBytes)).toEqual(['1023 B', '1.5 KB', '1.0 MB', '1.00 GB']);
 });

@@ -1,4 +1,4 @@
-// What single downloads, folder downloads and packages share: the names and addresses under which videos leave.
+// The file names and addresses of downloaded videos. Single downloads, folder downloads and packages share them.
 import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { manualDownloadKey as keyOf } from '../../../rules/manual-downloads.ts';
@@ -13,7 +13,7 @@ import { displayTaskNo } from '../tasks/numbers.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { taskList } from '../tasks/state.ts';
 
-/** The desktop's downloads, when it also tells what became of them. */
+/** The desktop's download bridge, or null if it can't report the outcome of a download. */
 export function manualDownloadBridge(): DaveduDownloadSettings | null {
   const bridge = desktop.downloads();
   return typeof bridge?.statuses === 'function' ? bridge : null;
@@ -39,7 +39,7 @@ export function normalizeVideoDownloadName(taskNo: unknown, of?: VideoTaskRecord
 const TASK_VIDEOS = new Set(['userVideo', 'adminVideo', 'siteVideo']);
 const OLDER_LIBRARY_PATH = /^\/api\/desktop-library\/assets\/[^/]+\/content$/;
 
-/** Where a task's video is fetched for saving: its own address as a download, or the cloud's relay for a supplier's address. */
+/** The address from which a video is saved: its own address on the cloud, or the cloud's relay for a supplier's address. */
 export function videoDownloadUrl(videoUrl: string, taskNo: unknown, task?: VideoTaskRecord): string {
   const origin = new URL(localServerUrl('/'), location.href).origin;
   const filename = normalizeVideoDownloadName(taskNo, task);
@@ -69,7 +69,7 @@ export function videoDownloadUrl(videoUrl: string, taskNo: unknown, task?: Video
   return relay({ url: source, filename, media: 'video', inline: '0' });
 }
 
-/** The same for every way of asking for one file; the desktop keeps its records under it. */
+/** The same key for every address of one file. The desktop keeps its download records under this key. */
 export const manualDownloadKey = (address: string): string => keyOf(address, location.href);
 
 export function taskManualDownloadUrl(task: VideoTaskRecord): string {

@@ -26,7 +26,7 @@ export const selectedVideosForDownload = (): DownloadItem[] =>
     return {
       taskNo,
       taskId: (task.parentTaskId || task.id).trim(),
-      // The address that the card's own button takes: the card knows its download by it.
+      // The card's own download button uses the same address, so the card recognises this download.
       url: videoDownloadUrl(taskPlaybackUrl(task), taskNo, task),
       filename: `${normalizeVideoDownloadName(taskNo, task)}.mp4`,
     };

@@ -128,7 +128,7 @@ export async function openSelectedDownloadModal(): Promise<void> {
   openModal(DIALOG);
 }
 
-/** `work` gets the videos that are chosen now; what the user chooses later is not its concern. */
+/** `work` gets the videos that are chosen now. A later change of the selection doesn't affect it. */
 export async function runBackgroundDownload(mode: Mode, work: (videos: DownloadItem[]) => Promise<void>): Promise<void> {
   if (backgroundDownloadActive) return showPackageProgress();
   const packing = mode === 'package';

@@ -1,4 +1,4 @@
-// Outside the desktop the page writes videos itself, into a folder that the user has granted it and that it remembers.
+// Without the desktop program the page writes videos itself, into a folder that the user has allowed and that it remembers.
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { freeName } from '../../../rules/file-names.ts';
@@ -10,7 +10,7 @@ import { grantedFolder } from './granted-folder.ts';
 
 type Access = { mode: 'readwrite' };
 
-/** What only some browsers offer. */
+/** Only some browsers have these two functions. */
 export interface GrantedDirectory extends FileSystemDirectoryHandle {
   queryPermission?(access: Access): Promise<PermissionState>;
   requestPermission?(access: Access): Promise<PermissionState>;
@@ -25,7 +25,7 @@ const picker = () => globalThis as DirectoryPicker;
 
 export const hasDirectoryPicker = (): boolean => typeof picker().showDirectoryPicker === 'function';
 
-/** A store that can't be read holds no folder. */
+/** Null if no folder is stored, or if it can't be read. */
 export async function storedDownloadDirectoryHandle(): Promise<GrantedDirectory | null> {
   try {
     return (await handles().run(['handles'], 'readonly', tx => tx.get('handles', recordKeys.downloadHandle))) ?? null;
@@ -79,7 +79,7 @@ export function uniqueFileNameInDirectory(directory: GrantedDirectory, name: str
   return freeName(name, exists, 'a(1).x');
 }
 
-/** Gives the name that was used. No part of a file stays behind. */
+/** Returns the file name that was used. If writing fails, the incomplete file is removed. */
 export async function writeBlobToDirectory(directory: GrantedDirectory, filename: string, bytes: Blob): Promise<string> {
   const name = await uniqueFileNameInDirectory(directory, filename);
   const file = await directory.getFileHandle(name, { create: true });

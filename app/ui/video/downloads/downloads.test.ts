@@ -43,7 +43,7 @@ test.each<[() => Response | Promise<Response>, RegExp]>([
   [() => new Response('<p>登录</p>', { headers: { 'Content-Type': 'text/html' } }), /^服务器没有返回视频文件/],
   [() => video(''), /^返回的视频文件为空/],
   [() => Promise.reject(new TypeError('Failed to fetch')), /^视频连接中断，下载尚未开始/],
-])('what is no video is never handed over: %#', async (answer, text) => {
+])('an answer that isn’t a video isn’t downloaded: %#', async (answer, text) => {
   vi.stubGlobal('fetch', async () => answer());
   const notify = vi.fn();
   await downloadVideo(ADDRESS, '1', notify);
@@ -57,7 +57,7 @@ test('two clicks start one download', async () => {
   expect(downloadAddress).toHaveBeenCalledOnce();
 });
 
-test("records are asked for in slices, and neither an older answer nor another account's news overwrites them", async () => {
+test('records are read 200 at a time, newer reports are kept, and reports for other accounts are ignored', async () => {
   const task = (n: number) => ({ parentTaskId: `t${n}`, channel: 'derodo', videoUrl: ADDRESS }) as VideoTaskRecord;
   taskList.set({ tasks: Array.from({ length: 450 }, (_, n) => task(n)) });
   const statuses = vi.fn(async (urls: string[]) => ({ owner: 'demo', items: urls.map(url => ({ url, state: 'missing' })) }));
@@ -81,7 +81,7 @@ test("records are asked for in slices, and neither an older answer nor another a
   expect([0, 1].map(n => taskManualDownloadRecord(task(n)).state)).toEqual(['completed', 'missing']);
 });
 
-test('a granted folder gets free names, and keeps no part of a file that could not be written', async () => {
+test('files in a granted folder get unused names, and an incomplete file is removed', async () => {
   const files = new Set(['a.mp4', 'a(1).mp4']);
   grantedFolder.directory = {
     async getFileHandle(name: string, options?: { create: boolean }) {
@@ -108,7 +108,7 @@ test.each([
   expect(file.giveUp).toHaveBeenCalledTimes(vi.mocked(saveWhileMade).mock.calls.length);
 });
 
-test('a package counts as finished when the desktop says so, and holds what came', async () => {
+test('a package is finished once the desktop has saved it, and it contains the videos that arrived', async () => {
   const bytes: number[] = [];
   let saved = (_end: DownloadEnd) => {};
   const disk = new Promise<DownloadEnd>(resolve => (saved = resolve));
@@ -135,7 +135,7 @@ test('a package counts as finished when the desktop says so, and holds what came
   await expect(downloadSelectedTasksAsPackage([item('a')], '')).rejects.toThrow('磁盘已满');
 });
 
-test('names in and of a package are never used twice', () => {
+test('the names of packages and of the files in them are unique', () => {
   expect(uniqueZipNames(['a.mp4', 'a.mp4', 'a(1).mp4', '.env', '.env'])).toEqual([
     'a.mp4',
     'a(1).mp4',

@@ -1,4 +1,4 @@
-// Why a video couldn't be read, from the reply to the words that a customer gets.
+// Finds out from a reply why a video couldn't be read, and says it in words for the customer.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { customerErrorMessage } from '../../../rules/notice.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';
@@ -31,7 +31,7 @@ export function downloadResponseDetails(value: unknown): { code: string; message
   };
 }
 
-/** The beginning of a body that may be of any size, and may break off. */
+/** Reads only the beginning of the body, which may be very large or may break off. */
 async function beginningOf(reply: Response): Promise<string> {
   const reader = reply.body?.getReader();
   const bytes = new Uint8Array(ERROR_BYTES);
@@ -63,14 +63,14 @@ export async function downloadResponseError(reply: Response): Promise<Failure> {
   const { status } = reply;
   const body = await beginningOf(reply);
   const { code, message } = downloadResponseDetails(parsed(body));
-  // The page of a failing gateway tells a customer nothing.
+  // From status 500 on, the body is often a gateway's error page, which doesn't help a customer.
   const text = safeDownloadErrorText(message || (status < 500 ? body : ''));
   return new Failure(text || `下载请求失败（HTTP ${status}）`, { status, code });
 }
 
 const VIDEO_TYPE = /^(?:video\/|application\/(?:octet-stream|binary|mp4)\s*(?:;|$))/i;
 
-/** A portal's or proxy's page may come with status 200; it must never be saved under the name of a video. */
+/** A login portal or proxy may answer with a page and status 200. Such a page must not be saved as a video. */
 export async function requireVideoReply(reply: Response): Promise<void> {
   if (reply.ok && VIDEO_TYPE.test(reply.headers.get('content-type') ?? '')) return;
   const error = await downloadResponseError(reply);
@@ -88,7 +88,7 @@ export function isPendingVideo(error: unknown): boolean {
   );
 }
 
-/** What a customer reads of a video that couldn't be read. */
+/** The message for a customer whose video couldn't be read. */
 export function downloadErrorNotice(error: unknown): string {
   if (isPendingVideo(error)) return '成片仍在准备，请稍后重试。';
   const { status = 0, code } = factsOf(error);

@@ -1,4 +1,4 @@
-// "一键下载": every chosen video as a file of its own, one after another. One that fails is named and stops no other.
+// "一键下载": saves every chosen video as its own file, one after another. If one fails, it is reported and the others go on.
 import { Failure } from '../../../rules/failure.ts';
 import { desktop } from '../../kit/desktop.ts';
 import { factsOf } from '../failure.ts';

@@ -1,4 +1,4 @@
-// The two short answers to a download: one over the page, one inside the preview player. A newer one takes the older one's place.
+// Short notices about downloads: one on the page and one inside the preview player. A new notice replaces the older one there.
 import { publicNoticeText } from '../../../rules/notice.ts';
 import { toast } from '../../kit/design/toast.tsx';
 

@@ -15,7 +15,7 @@ import type { FromPackageWorker, ToPackageWorker } from './video-package-worker.
 
 export const sanitizePackageName = (value: string): string => fileName(value.trim().replace(/\.zip$/i, ''), 'package');
 
-/** A name that was used once goes on counting, also when its file is gone. */
+/** Numbers names that were used before, even if the earlier file has been deleted. */
 export function uniquePackageDownloadName(value: string): string {
   const base = sanitizePackageName(value);
   const history = objectOf(safeStorageJsonGet<unknown>(storedKeys.packageNameHistory, {}));
@@ -32,7 +32,7 @@ const packHere = (videos: readonly DownloadItem[], name: string): Promise<Packed
     save: saveWhileMade,
   });
 
-/** Reading and sending hundreds of megabytes would take most of the page's time. */
+/** Reading and sending hundreds of megabytes would slow the page down, so a worker does it. */
 function packInWorker(videos: readonly DownloadItem[], name: string): Promise<Packed | null> {
   const worker = new Worker(`/${pageFiles.videoPackageWorker}`, { type: 'module' });
   const packed = new Promise<Packed | null>((resolve, reject) => {

@@ -1,4 +1,4 @@
-// Fetches videos and packs them, one behind the other. It runs in a worker, where it holds up no page, or in the page itself.
+// Fetches videos and packs them, one after another. In a worker this doesn't slow the page down; it can also run in the page.
 import { crc32 } from '../../../rules/bytes.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { freeNameAmong } from '../../../rules/file-names.ts';
@@ -68,7 +68,7 @@ const packing = ({ loaded, total, index, count }: ZipProgress): PackageProgress 
   percent: (loaded / total) * 100,
 });
 
-/** Null when the user wanted no file. */
+/** Null if the user cancelled saving the package. */
 export async function packVideos(videos: readonly DownloadItem[], page: PackingPage): Promise<Packed | null> {
   const names = uniqueZipNames(videos.map(video => video.filename));
   assertZipFits([...names, FAILURE_LIST], MOST_BYTES, '打包内容过大，请分批选择视频下载');

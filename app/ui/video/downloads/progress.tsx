@@ -1,4 +1,4 @@
-// How far a package is, in a corner of the page: the user works on meanwhile.
+// Shows the progress of a package in a corner of the page, so that the user can go on working.
 import './downloads.css';
 import { render, type VNode } from 'preact';
 import { IconButton } from '../../kit/design/button.tsx';

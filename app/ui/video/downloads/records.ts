@@ -1,5 +1,5 @@
-// What is known of the downloads that the desktop carried out. The desktop is their keeper; the page remembers its answers, so
-// that every card can say whether its video is on its way, saved, failed or gone.
+// The state of the downloads that the desktop carries out. The desktop stores it, and the page keeps a copy, so that every card
+// can say whether its video is being downloaded, saved, failed or missing.
 import { onPageEvent } from '../../../rules/events.ts';
 import type { DownloadNotice, DownloadStatus } from '../../../rules/manual-downloads.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';
@@ -18,7 +18,7 @@ import { setPreviewDownloadNotice } from './notices.ts';
 
 export interface DownloadRecord extends Partial<DownloadStatus> {
   state: DownloadStatus['state'];
-  /** The video lies in the media library, as the asset of this id. */
+  /** The id of the video's asset, if the video is in the media library. */
   legacyId?: string;
 }
 
@@ -30,7 +30,7 @@ export const manualDownloadState = {
   legacy: new Map<string, DownloadRecord>(),
   pending: null as Promise<void> | null,
   lastAt: 0,
-  /** Raised by every news: a refresh that began before must not overwrite it. */
+  /** Goes up with every change. A refresh that began before then must not overwrite the change. */
   revision: 0,
 };
 
@@ -69,7 +69,7 @@ function remember(key: string, record: DownloadRecord): void {
   manualDownloadState.items.set(key, record);
 }
 
-/** The desktop never heard of this download, so the next refresh forgets the failure again. An earlier copy stays what it is. */
+/** The desktop doesn't know of this download, so the next refresh removes the failure. A record of a saved video stays. */
 export function rememberFailedStart(address: string, message: string): void {
   const url = manualDownloadKey(address);
   if (manualDownloadState.items.get(url)?.state === 'completed') return;
@@ -96,7 +96,7 @@ async function libraryVideos(owner: string): Promise<Map<string, DownloadRecord>
   return videos;
 }
 
-/** Tasks whose download the desktop has told of. */
+/** Tasks whose download records have been read from the desktop. */
 const asked = new WeakSet<VideoTaskRecord>();
 let lateSync: ReturnType<typeof setTimeout> | undefined;
 
@@ -138,7 +138,7 @@ export function syncManualDownloadStates(force = false): void {
   manualDownloadState.lastAt = Date.now();
   manualDownloadState.pending = Promise.resolve()
     .then(() => readRecords(bridge, owner))
-    // The cards stay as they are; the next refresh is the remedy.
+    // After a failure the cards stay as they are until the next refresh.
     .catch(() => undefined)
     .finally(() => {
       manualDownloadState.pending = null;
@@ -147,7 +147,7 @@ export function syncManualDownloadStates(force = false): void {
 
 function takeNotice(notice: DownloadNotice): void {
   if (!notice.owner || notice.owner !== signedInName()) return;
-  // A file that a page made is no task's video.
+  // A file that a page made, such as a package, isn't the video of a task.
   if (notice.url.startsWith('blob:')) return;
   remember(notice.url, notice.savedState === 'completed' ? { ...notice, state: 'completed' } : notice);
   if (notice.silent || notice.state === 'cancelled') {

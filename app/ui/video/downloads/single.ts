@@ -1,4 +1,4 @@
-// One video goes to the download manager as it is. The page reads only its first bytes, to know that a video is really there.
+// Gives one video to the download manager. The page first reads a few bytes of it, to be sure that there is a video.
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { desktop } from '../../kit/desktop.ts';
@@ -16,7 +16,7 @@ const PROBE_MS = 20_000;
 /** Addresses whose download is being started. */
 export const videoDownloadsInProgress = new Set<string>();
 
-/** A GET, since only that brings the reason of a refusal, and some signed sources answer nothing else. */
+/** Uses GET and not HEAD: only GET returns the reason of a refusal, and some signed addresses accept nothing else. */
 async function probe(address: string): Promise<void> {
   const limit = deadline(undefined, { totalMs: PROBE_MS });
   try {
@@ -39,7 +39,7 @@ async function probe(address: string): Promise<void> {
 export async function triggerNativeVideoDownload(address: string, filename: string): Promise<boolean> {
   const bridge = manualDownloadBridge();
   const owner = signedInName();
-  // For an extra copy the desktop itself asks where it goes.
+  // For an extra copy the desktop itself asks for the folder.
   const isCopy = new URL(address, location.href).searchParams.get('saveAs') === '1';
   if (bridge && !isCopy && (await bridge.info()).askEveryTime && (await bridge.choose()).cancelled) return false;
   await probe(manualDownloadKey(address));

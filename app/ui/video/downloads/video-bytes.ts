@@ -1,4 +1,4 @@
-// The bytes of one video, with or without a page around them.
+// Fetches the data of one video, in a page or in a worker.
 import { crc32 } from '../../../rules/bytes.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { withUserMessage } from '../../kit/request.ts';
@@ -12,7 +12,7 @@ interface FetchProgress {
 }
 
 const REPORT_MS = 100;
-/** While bytes are waiting, reading them never gives the page a turn by itself. */
+/** After this time, reading pauses for the page's other work. Data that has already arrived would be read without a pause. */
 const TURN_MS = 8;
 
 type OnProgress = (progress: FetchProgress) => void;
@@ -20,7 +20,7 @@ type OnProgress = (progress: FetchProgress) => void;
 export interface FetchedVideo {
   parts: Uint8Array<ArrayBuffer>[];
   size: number;
-  /** CRC-32, summed up while the line is the slower one. */
+  /** CRC-32, calculated while the video arrives. */
   checksum: number;
   type: string;
 }

@@ -1,4 +1,4 @@
-// Makes one package away from the page's thread. The page ends it.
+// Makes one package outside the page's thread. The page then ends this worker.
 import { messageOf } from '../../../rules/failure.ts';
 import { saveWhileMade } from '../../kit/media/save-file.ts';
 import type { DownloadItem } from './chosen.ts';

@@ -13,7 +13,7 @@ export function setDroppedFilePath(file: File, path: string): DroppedFile {
   return Object.assign(file, { relativePath: path.replace(/^\/+/, '') });
 }
 
-/** Names that begin with a plain sign come first; the collation alone puts them last. */
+/** Names that begin with an ASCII character come first. The Chinese collation alone would put them last. */
 const isForeign = (path: string) => Number(!/^[\x20-\x7e]/.test(path));
 const collation = new Intl.Collator('zh-CN');
 export const sortFilesByPath = <F extends DroppedFile>(files: readonly F[]): F[] =>
@@ -121,7 +121,7 @@ export async function collectDataTransferFiles(drop: DataTransfer): Promise<Drop
     }));
   const listed: DroppedFile[] = [...drop.files];
   const text = `${drop.getData('text/uri-list')} ${drop.getData('text/plain')}`;
-  // Browsers name a dragged picture in both.
+  // Browsers put the address of a dragged picture into both texts.
   const words = [...new Set(text.split(/\s+/).filter(isWebAddress))];
   const html = drop.getData('text/html');
 
@@ -134,7 +134,7 @@ export async function collectDataTransferFiles(drop: DataTransfer): Promise<Drop
     }),
   );
   let files = walked.flat();
-  // What the list has and no walk has found. A folder itself stands in it as well, as an empty file without a type.
+  // Add files that only `drop.files` lists, but not the dropped folders, which are listed there as empty files.
   const key = (file: DroppedFile) => [pathOf(file), file.size, file.lastModified];
   const folders = new Set(items.filter(({ entry }) => entry?.isDirectory).map(({ entry }) => entry?.name));
   files = unique([...files, ...listed.filter(file => !folders.has(file.name))], key);

@@ -18,10 +18,10 @@ import { historyTaskExpired } from './rows.ts';
 import type { HistoryTask } from './state.ts';
 import { billingLine, historySourceLabel, historyTaskMetaText, historyTaskPrompt } from './words.ts';
 
-/** The row as those see it who know tasks by the id of their card. */
+/** The row in the form that functions for tasks expect. */
 const asTask = (row: HistoryTask): TaskLike => ({ ...row, parentTaskId: row.taskId });
 
-/** Where the row's video plays; empty while there is none. A video that is upscaled is only ever its finished attempt. */
+/** The address at which the row's video plays, or nothing. An upscaled video plays only from its finished upscaled version. */
 export function historyPlaybackUrl(row: HistoryTask): string {
   if (row.status !== 'succeeded' || !row.videoUrl || historyTaskExpired(row)) return '';
   const delivery = pageTaskServices().upscale?.primary?.({ parentTaskId: row.taskId });
@@ -93,7 +93,7 @@ export class HistoryCard extends Component<CardProps> {
 
   override render(props: CardProps): VNode {
     const { row, model, billing, address, expired, selected, deleting } = props;
-    // Only a delivery that holds the video back has something to add to the row's own state.
+    // While upscaling holds the finished video back, the card shows the state of the upscaling.
     const heldBack = row.status === 'succeeded' && row.videoUrl && !address && !expired;
     const status = describe(heldBack ? asTask(row) : (row as TaskLike));
     const kept = row.expiresAt ? `云端结果保留至 ${formatDateTime(row.expiresAt)}` : '云端结果有保存期限';

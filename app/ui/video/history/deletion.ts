@@ -1,4 +1,4 @@
-// Deletes rows of the history. A row goes only when the cloud has named it as deleted; files on the disk stay.
+// Deletes rows of the history. A row disappears only when the cloud has confirmed its deletion; files on the disk stay.
 import { messageOf } from '../../../rules/failure.ts';
 import { capture } from '../../kit/scope.ts';
 import { signedInName } from '../account/state.ts';
@@ -21,7 +21,7 @@ const NOTE =
 
 const isBusy = (): boolean => history.deleting || taskList.taskClearInFlight;
 
-/** Yes only while the question still means what it meant when it was asked. */
+/** False as well if the account, the project or the list has changed while the question was open. */
 async function confirmed(title: string, description: string): Promise<boolean> {
   const scope = capture(signedInName, currentGenerationProjectId, () => history.generation);
   const agreed = await window.siteConfirm?.({ title, description, note: NOTE });
@@ -64,7 +64,7 @@ async function deleteRows(taskIds: readonly string[]): Promise<void> {
   }
 }
 
-/** The page's own records of the open project, a card in the place of its stored copy. */
+/** The page's own records of the open project. A task that has a card and a stored copy counts once. */
 function projectRecords(): Deletable[] {
   const records = [...taskList.storedTaskEntries.filter(taskInCurrentProject), ...currentProjectTasks()];
   return [...new Map(records.map(record => [record.localId || record.parentTaskId, record])).values()];
@@ -78,11 +78,11 @@ async function deleteAll(): Promise<void> {
   if (!(await confirmed('删除全部视频记录？', question))) return;
 
   const before = taskList.taskClearGeneration;
-  // A page that is on its way was read before the deletion, and would bring its rows back.
+  // Rows that are still being read come from before the deletion and would appear again.
   dropRunningHistoryWork();
   history.set({ deleting: true });
   const done = (await clearAllTasksNow(range).catch(() => false)) === true;
-  // Clearing the whole account raises the counter itself; any other change means that another account is here now.
+  // Clearing the whole account raises the counter by one. Stop after any other change, such as another account signing in.
   if (taskList.taskClearGeneration !== before + (done && !range ? 1 : 0)) return;
 
   history.set({ deleting: false });

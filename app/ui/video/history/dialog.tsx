@@ -30,7 +30,7 @@ const FILTERS = [
   { value: 'failed', label: '失败' },
 ] as const;
 
-/** The cloud's latest word on a task, when the page has a newer one than the history's row. */
+/** The cloud's latest answer about a task, if the page has one that is newer than the history's row. */
 type LatestRow = (taskId: string) => JsonObject | undefined;
 
 const readAnew = (): Promise<void> => loadUserVideoHistory({ reset: true, refreshStatuses: true });
@@ -145,7 +145,7 @@ export function openUserVideoHistory(): void {
     return;
   }
   closeModal('configModal');
-  // Drawn before it opens, so that the focus finds a control.
+  // Draw first: opening the dialog puts the focus on a control in it.
   element(DIALOG)?.classList.remove('hidden');
   renderUserVideoHistory();
   openModal(DIALOG);
@@ -157,7 +157,7 @@ let latest: LatestRow = () => undefined;
 
 export function renderUserVideoHistory(): void {
   const dialog = element(DIALOG);
-  // A closed dialog is drawn only to let go of its rows.
+  // A closed dialog is drawn only when the list is empty, to remove its old cards.
   if (dialog && (isModalOpen(DIALOG) || !history.tasks.length)) render(<History latest={latest} />, dialog);
 }
 

@@ -12,7 +12,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.unstubAllGlobals());
 
-test('the newest eight unfinished rows are asked about, three at a time, and a list that lags takes no result back', async () => {
+test('a refresh updates the newest eight unfinished rows, three at a time, and an older list removes no result', async () => {
   let [running, most] = [0, 0];
   vi.stubGlobal('fetch', async (path: string) => {
     if (path.startsWith('/api/user/tasks')) return Response.json({ tasks: rows });

@@ -1,5 +1,5 @@
-// Reads the history page by page and brings unfinished rows up to date. An answer counts only while the history's counters are
-// what they were when it was asked for.
+// Reads the history page by page and brings unfinished rows up to date. An answer is ignored if the history's counters have
+// changed since the request.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { pool } from '../../../rules/queue.ts';
 import { stringOf } from '../../../rules/records.ts';
@@ -24,7 +24,7 @@ export async function fetchUserVideoHistoryPage(cursor = ''): Promise<{ tasks: H
   return { tasks: reply.tasks.map(normalizeHistoryTask), nextCursor: stringOf(reply.nextCursor ?? reply.next_cursor).trim() };
 }
 
-/** The account's list may lag behind a task's own answer: what was known of a result is never taken back by it. */
+/** The account's list may be older than a task's own answer, so it never removes a result that is already known. */
 function merged(old: HistoryTask, row: HistoryTask): HistoryTask {
   const finished = old.status === 'succeeded' && old.videoUrl && statusFits(row.status, 'active');
   return {
@@ -72,11 +72,11 @@ export async function loadUserVideoHistory({ reset = false, refreshStatuses = fa
     history.set({ loadError: messageOf(error, '视频记录读取失败'), loading: false });
     setUserVideoHistoryNotice(history.loadError, true);
   }
-  // After a failed read the refresh says nothing, or its notice would replace the failure.
+  // If the read has failed, the refresh shows no notice: it would replace the one about the failure.
   if (refreshStatuses && history.loaded) await refreshUserVideoHistoryStatuses({ silent: silent || history.loadError !== '' });
 }
 
-/** True when the row now says what the cloud answered. */
+/** Returns true if the row was updated. */
 export async function refreshOneUserVideoHistoryTask(task: HistoryTask | null, { quiet = false } = {}): Promise<boolean> {
   const running = history.refreshingIds;
   if (!task?.taskId || historyTaskExpired(task) || running.has(task.taskId)) return false;

@@ -9,7 +9,7 @@ test.each([
   ['reconciliation_required', ['reconciliation-required', 'Reconciliation Required']],
   ['processing', ['uploading', 'FAILED: timeout']],
   ['queued', [undefined, 'submitting']],
-])('words for %s', (status, words) => {
+])('states that mean %s', (status, words) => {
   expect(words.map(historyTaskStatus)).toEqual(words.map(() => status));
 });
 
@@ -53,7 +53,7 @@ test.each([
   expect(applyHistoryQueryResult(normalizeHistoryTask({ id: 't', status: 'queued', error: '排队' }), answer)).toMatchObject(row);
 });
 
-test('what was charged is told in one line', () => {
+test('one line says what was charged', () => {
   expect([billingLine({ expected: 1500.5, actual: 1.5, status: 'charged' }), billingLine(null)]).toEqual([
     '预计费用 ¥1,500.50 · 实际扣费 ¥1.50 · 已退款 ¥0.00 · 已扣费',
     '消费记录待同步',

@@ -15,7 +15,7 @@ const KEPT_MS = 24 * 3_600_000;
 
 export const historyTaskStatus = (value: unknown): HistoryStatus => historyStatus(stringOf(value));
 
-/** Milliseconds since the epoch; 0 for what is no time. */
+/** Milliseconds since the epoch; 0 if the value isn't a time. */
 export const timeOf = (value: unknown): number =>
   (typeof value === 'number' || typeof value === 'string' ? new Date(value).getTime() : 0) || 0;
 
@@ -24,7 +24,7 @@ export function historyTaskExpired(row: { expiresAt?: unknown }): boolean {
   return end > 0 && end <= Date.now();
 }
 
-/** The first of the fields that is there, record by record. */
+/** The first value that exists. All fields of the first record are tried before the next record. */
 const present = (records: readonly JsonObject[], ...fields: string[]): unknown =>
   records.flatMap(record => fields.map(field => record[field])).find(value => value !== undefined && value !== null);
 
@@ -100,7 +100,7 @@ export function applyHistoryQueryResult(task: HistoryTask, reply: unknown): Hist
     processingStage: '',
     processing_stage: stringOf(answer.processing_stage),
     message: typeof answer.message === 'string' ? answer.message : '',
-    // Never the supplier's address: the account's own route knows the owner and serves ranges.
+    // Not the supplier's address: the account's own route checks the owner and can send parts of the video.
     videoUrl: playable ? `/api/user/tasks/${encodeURIComponent(task.taskId)}/content` : '',
     coverUrl: historyFindImageUrl(answer, 'cover') || task.coverUrl,
     error: reconciling ? RECONCILING : reason || (reported === 'processing' ? '' : task.error),

@@ -3,7 +3,7 @@ import { customerErrorMessage } from '../../../rules/notice.ts';
 import { Store } from '../store.ts';
 import type { TaskListFilter } from '../tasks/selection.ts';
 
-/** One row of the account's video history; the cloud's further fields travel with it. */
+/** One row of the account's video history. It also keeps the cloud's other fields. */
 export interface HistoryTask {
   taskId: string;
   projectId: string;
@@ -37,7 +37,7 @@ class VideoHistory extends Store {
   readonly deleting: boolean = false;
   readonly loading: boolean = false;
   readonly loaded: boolean = false;
-  /** Raised by every reading, and by whatever makes its answer worthless. */
+  /** Goes up with every read, and with every change that makes the answer of a running read outdated. */
   readonly requestId: number = 0;
   readonly generation: number = 0;
   readonly notice: string = '';
@@ -51,7 +51,7 @@ export function setUserVideoHistoryNotice(text: string, error = false): void {
   userVideoHistoryState.set({ notice: error ? customerErrorMessage(text) : text, noticeIsError: error });
 }
 
-/** Rows are about to go: no read or query that is under way may bring them back. */
+/** Called before rows are removed, so that no running read or query brings them back. */
 export function dropRunningHistoryWork(): void {
   userVideoHistoryState.set({
     generation: userVideoHistoryState.generation + 1,

@@ -1,5 +1,5 @@
 // The project hub's button for content that belongs to no project yet. The library is read only while the hub or the dialog is
-// looked at: its list may be long, and it changes with every saved video.
+// open: its list may be long, and it changes with every saved video.
 import { render } from 'preact';
 import { onPageEvent } from '../../../rules/events.ts';
 import { onLibraryChange } from '../../kit/assets/library-signal.ts';
@@ -29,7 +29,7 @@ export function installLegacyImport(): void {
   let queued: ReturnType<typeof setTimeout> | undefined;
 
   function button({ items, error, loading }: OldContent) {
-    // A button that came and went with every reading would move the filter beside it.
+    // The button stays during a read. If it disappeared each time, the filter beside it would move.
     if (!items.length && !error) return null;
     return (
       <Button id="projectLegacyImport" size="s" aria-haspopup="dialog" onClick={() => void open()}>

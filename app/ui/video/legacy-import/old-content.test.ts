@@ -3,7 +3,7 @@ import { Failure } from '../../../rules/failure.ts';
 import type { LibraryAsset } from '../../kit/contracts/projects.ts';
 import { OldContent } from './old-content.ts';
 
-test('a lost answer makes no second copy, and an asset whose copy is in the recycle bin is copied anew', async () => {
+test('a lost answer makes no second copy, and an asset whose copy is in the recycle bin is copied again', async () => {
   const assets = new Map([['old', { id: 'old', name: '旧照片', kind: 'image', projectId: '' } as LibraryAsset]]);
   const trashed = new Set<string>();
   let losesAnswer = true;

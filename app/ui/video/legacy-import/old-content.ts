@@ -1,5 +1,5 @@
-// Assets and videos from before there were projects, and their way into one. An asset is copied and stays as it is; a video task is
-// bound, so that its video is saved in the project from then on.
+// Moves assets and videos from before there were projects into a project. An asset is copied, and the original stays. A video
+// task is bound to the project, so that its video is saved there from then on.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isSkillAsset } from '../../../rules/library-items.ts';
 import { objectOf, own } from '../../../rules/records.ts';
@@ -40,7 +40,7 @@ const isOldAsset = (asset: LibraryAsset) => asset.projectId === '' && !isSkillAs
 export const targetProjects = (): LocalProject[] =>
   window.DaveduProjects?.list().filter(({ projectKind }) => projectKind !== 'canvas') ?? [];
 
-/** Of one account. */
+/** The old content of one account. */
 export class OldContent {
   items: LegacyItem[] = [];
   readonly selected = new Set<string>();
@@ -71,7 +71,7 @@ export class OldContent {
     return !this.ended && window.DaveduProjects?.owner() === this.owner;
   }
 
-  /** Read anew each time: another window may have written it. */
+  /** Read again each time, because another window may have changed the records. */
   private records(): Record<string, LegacyImportRecord> {
     try {
       return objectOf(JSON.parse(this.ledger.get() || '{}')) as Record<string, LegacyImportRecord>;
@@ -85,7 +85,7 @@ export class OldContent {
     return request<Reply>(path, { ...options, ...words, owner: this.owner, timeoutMs: REQUEST_MS });
   }
 
-  /** An asset whose copy has since been deleted waits again. */
+  /** Lists what is in no project yet. This includes assets whose copies have been deleted. */
   collect(): void {
     const projects = new Set(window.DaveduProjects?.list().map(({ id }) => id));
     const places = new Map(this.assets.map(({ id, projectId }) => [id, projectId]));
@@ -157,7 +157,7 @@ export class OldContent {
     };
     note(false);
     const name = assetName(source);
-    // Without the ids of the task or image that it came from: a read of the copy must never reach back to them.
+    // Leave out the ids of the task or image that the original came from, so that reading the copy never uses them.
     const saved = await window.rozudovuLibrary?.save({
       ...{ id, name, projectId, kind: source.kind, prompt: source.prompt ?? '', originalName: source.originalName || name },
       ...{ dataUrl: source.dataUrl ?? '', favorite: Boolean(source.favorite) },

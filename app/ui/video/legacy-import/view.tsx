@@ -1,4 +1,4 @@
-// The dialog in which old content is ticked and given a project.
+// The dialog in which the user selects old content and the project for it.
 import './legacy-import.css';
 import type { VNode } from 'preact';
 import { isPictureKind } from '../../../rules/asset-kinds.ts';

@@ -1,4 +1,4 @@
-// What stands in a card: references, words, video, from left to right as the task came about.
+// The content of a task's card, from left to right: references, prompt, video.
 import type { ComponentChildren, VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { customerErrorMessage } from '../../../rules/notice.ts';
@@ -29,17 +29,17 @@ export interface CardBodyProps {
   number: string;
   status: TaskStatus;
   around: Around;
-  /** A regeneration of it is under way, and a second one would be paid for as well. */
+  /** The task is already being generated again. Another try would be charged too. */
   resubmitted: boolean;
   /** Absent without projects. */
   group: VersionGroup | undefined;
-  /** The day on which the list is looked at. */
+  /** The current day, as `dayOf` returns it. */
   today: string;
 }
 
 const MOST_THUMBNAILS = 3;
 
-/** All that a card shows, in plain values: while they are the same, the card is left alone. */
+/** Every value that a card shows. The card is redrawn only when one of them has changed. */
 export function shownBy({ task, number, status, around, resubmitted, group, today }: CardBodyProps): unknown[] {
   const { options, localResult: saved } = task;
   const delivery = around.services.upscale?.primary?.(task);
@@ -60,7 +60,7 @@ export function shownBy({ task, number, status, around, resubmitted, group, toda
   ];
 }
 
-// ---- Its parts
+// ---- Parts of a card
 
 function Thumbnail({ image }: { image: ReferenceImageItem }): VNode {
   const shown = useRef<HTMLImageElement>(null);
@@ -89,10 +89,10 @@ function Time({ time, today }: { time: number; today: string }): VNode | null {
   );
 }
 
-/** Until then a card's id is made up here, and no bill has it. */
+/** In these states the task's id was made by this page, so no bill contains it. */
 const NEVER_SENT = new Set(['saving', 'preparing', 'queued', 'submitting', 'paused', 'submit_failed']);
 
-/** Under which the account's bill lists the task; empty for a task that was never accepted. */
+/** The id under which the account's bill lists the task; empty if the cloud never accepted the task. */
 function billingId(task: VideoTaskRecord & { taskId?: string }): string {
   const own = task.localOnly || NEVER_SENT.has(task.status) ? '' : task.id;
   const id = [task.parentTaskId, task.taskId, own].map(value => String(value ?? '').trim()).find(Boolean) ?? '';
@@ -101,7 +101,7 @@ function billingId(task: VideoTaskRecord & { taskId?: string }): string {
 
 const COPIED_MS = 1_600;
 
-/** Collapsed, since only support ever asks for it. */
+/** Collapsed, because users need this id only when the support asks for it. */
 function TaskId({ id }: { id: string }): VNode {
   const copy = async (button: HTMLButtonElement) => {
     if (!(await writeClipboard(id, '任务 ID 已复制', '复制失败，请选中任务 ID 手动复制'))) return;
@@ -153,7 +153,7 @@ function NextStep({ task, status, around }: CardBodyProps): VNode {
 
 const WORKING = new Set(['queued', 'submitting', 'processing', 'restoring']);
 
-/** Up to three more lines: what went wrong, why the state may be old, and what became of an old task. */
+/** Up to three more lines: an error, a warning that the state may be old, and a note about an archived task. */
 function notes(task: VideoTaskRecord, around: Around): ComponentChildren[] {
   const saved = savedVideoUrl(task, around.services);
   const error = task.error && !task.resultPending && !WORKING.has(task.status.toLowerCase()) && customerErrorMessage(task.error);
@@ -201,7 +201,7 @@ const DOWNLOAD_LABELS: Record<string, string> = {
   missing: '重试下载',
 };
 
-/** Videos that don't save themselves are taken to the disk by hand. */
+/** Download buttons, for videos that aren't saved automatically. */
 function Downloads({ task, number, around }: CardBodyProps): VNode | null {
   const address = savesItself(task, around) ? '' : playbackOf(task, around);
   if (!address) return null;
@@ -243,7 +243,7 @@ function Actions(props: CardBodyProps): VNode {
           class="task-regenerate"
           disabled={resubmitted || askedAnew.has(task)}
           title={resubmitted ? '已重新提交，等待该次任务结束后可再次提交' : '使用原提示词、素材和参数提交新任务，按本次价格计费'}
-          // After the first half of a double click the button of another version may stand here.
+          // A double click must not order twice: after its first click, the button of another version may be in this place.
           {...pressedOnce(() => makeAnew(task))}
         >
           {again}
@@ -280,7 +280,7 @@ function factsOf(task: VideoTaskRecord, { services }: Around): string[] {
   ].filter(Boolean);
 }
 
-// ---- The whole
+// ---- The card
 
 export function CardBody(props: CardBodyProps): VNode {
   const { task, number, status, around, group, today } = props;

@@ -1,5 +1,5 @@
-// One task as a card of the list. Thousands may be listed, so only those near the view are filled and looked at, and of these only
-// what has changed is drawn again: a picture that plays goes on, and the focus stays.
+// One task as a card of the list. Thousands may be listed, so only cards near the view are filled and kept up to date. They are
+// redrawn only when their content has changed, so that a playing video isn't interrupted and the focus stays.
 import { Component, createRef, type VNode } from 'preact';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import type { VersionGroup } from '../versions/groups.ts';
@@ -9,23 +9,23 @@ import { taskStatusMeta } from './status.ts';
 export interface CardProps extends Omit<CardBodyProps, 'status' | 'resubmitted' | 'group'> {
   groupOf(task: VideoTaskRecord): VersionGroup | undefined;
   isResubmitted(task: VideoTaskRecord): boolean;
-  /** Filled at once, so that a list is whole when it appears. */
+  /** Filled at the first drawing, so that the list looks complete when it appears. */
   first: boolean;
   hidden: boolean;
   selected: boolean;
   toggle(task: VideoTaskRecord): void;
 }
 
-/** The browser says when a card comes near the view, and leaves out all others. */
+/** The browser sends this event when a card comes near the view or leaves it. */
 const NEARNESS = 'contentvisibilityautostatechange';
 const reportsVisibility = typeof ContentVisibilityAutoStateChangeEvent === 'function';
 
-/** What may be pressed in a card, or selected as text, doesn't select the card. */
+/** Clicks on these elements don't select the card. */
 const CONTROLS = 'button, a, input, textarea, select, summary, video, audio';
 
 const near = new Set<Card>();
 
-/** Other features add their controls to the cards after every drawing. */
+/** Lets other features update the controls that they add to cards. */
 export function decorateCards(): void {
   for (const card of near) card.decorate();
 }
@@ -41,7 +41,7 @@ export class Card extends Component<CardProps, { near: boolean }> {
     if (this.state.near) this.refresh(props);
   }
 
-  /** True when the card shows something else now. */
+  /** Returns true if the card's content has changed. */
   private refresh(props: CardProps): boolean {
     const { task, number, around, today } = props;
     const resubmitted = props.isResubmitted(task);

@@ -1,5 +1,5 @@
-// Clearing the task list: chosen cards, a project's or the whole account's. Clearing removes records, never files, and never cancels
-// a generation that the cloud already has.
+// Clears the task list: selected cards, a project's tasks, or all tasks of the account. This removes records, never files, and
+// doesn't cancel a generation that the cloud already has.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { authRequest } from '../account/request.ts';
 import { authState } from '../account/state.ts';
@@ -67,7 +67,7 @@ function* chunksOf<T>(list: readonly T[]): Generator<T[]> {
   for (let start = 0; start < list.length; start += CHUNK) yield list.slice(start, start + CHUNK);
 }
 
-/** true: done; false: failed, or overtaken after the cloud confirmed; nothing: it didn't run, or was overtaken earlier. */
+/** Returns true only when everything has been cleared, in the cloud and on this computer. */
 export async function clearAllTasksNow(confirmedTasks?: readonly Deletable[]): Promise<boolean | undefined> {
   if (taskList.taskClearInFlight) return;
   return projectWorkspaceEnabled() ? clearProjectTasks(confirmedTasks) : clearAccountTasks();
@@ -107,7 +107,7 @@ async function clearAccountTasks(): Promise<boolean | undefined> {
   const overtaken = () => taskList.taskClearGeneration !== generation;
   taskList.set({ taskClearInFlight: true });
   try {
-    // First every key by name: the cloud then also knows the creations that it hasn't received yet.
+    // Delete every request by its key first. The cloud then also refuses the requests that it hasn't received yet.
     for (const chunk of chunksOf([...taskList.tasks, ...taskList.storedTaskEntries])) {
       const payload = taskDeletionPayload(chunk);
       if (payload.requestKeys.length) await deleteTaskBatch(payload);
@@ -174,7 +174,7 @@ export async function clearSelectedTasks(confirmedTasks?: readonly Deletable[]):
   }
   if (overtaken()) return;
   try {
-    // Read now: a submission may have been answered during the deletion.
+    // Build the payload again, because a submission may have got its task id during the deletion.
     if (deleted.length) removeTaskRecordsFromClient([...ids, ...taskDeletionPayload(deleted).taskIds], deleted);
     await flushTaskPersistence();
   } catch (error) {

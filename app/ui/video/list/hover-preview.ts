@@ -1,5 +1,5 @@
-// A small silent player beside a card while the mouse rests on its video. There is one at most; it is made when it is needed and
-// gone at the slightest change, and it never touches a task or a download.
+// A small silent player beside a card while the mouse rests on its video. There is at most one. It is created when it is needed
+// and removed when anything changes. It never changes a task or a download.
 import './hover-preview.css';
 import { onPageEvent } from '../../../rules/events.ts';
 import { taskPlaybackUrl } from '../../../rules/playback.ts';
@@ -13,13 +13,13 @@ import type { VideoTaskRecord } from '../tasks/record.ts';
 import { lookAround, savesItself } from './status.ts';
 
 interface HoverState {
-  /** What is shown; another key ends the preview. */
+  /** Identifies the video. The preview closes when the key changes. */
   key: string;
   /** Empty while nothing can be played yet. */
   src: string;
   /** Shown while there is no `src`. */
   message: string;
-  /** Width by height, until the video tells its own. */
+  /** Width divided by height, until the video's own ratio is known. */
   ratio: number;
 }
 

@@ -87,7 +87,7 @@ test.each<[what: string, task: object, next: string, notes: string[], actions: s
     ['人物数量不一致', '已退回 3 积分。'],
     '修改提示词 使用提示词 重新提交 视频版本 1 删除',
   ],
-])('a task that is %s says what comes next', (_what, more, next, notes, actions) => {
+])('the card of a task that is %s shows the next step', (_what, more, next, notes, actions) => {
   taskList.set({ tasks: [task('1', more)] });
   renderTasks();
   expect(texts('.next > :first-child')).toEqual([next]);
@@ -95,7 +95,7 @@ test.each<[what: string, task: object, next: string, notes: string[], actions: s
   expect(texts('.task-actions button').join(' ')).toBe(actions);
 });
 
-test('a redraw touches what has changed and nothing else', async () => {
+test('a redraw changes only the cards whose task has changed', async () => {
   taskList.set({
     tasks: [task('3'), task('2', { options: { duration_ms: 5500 } }), task('1'), task('copy', { parentTaskId: 'task-1' })],
   });
@@ -119,7 +119,7 @@ test('a redraw touches what has changed and nothing else', async () => {
   expect(before.map(touched)).toEqual([false, true, false]);
 });
 
-test('a card that is asked for anew can be pressed again once that is answered', async () => {
+test('the button to generate again is disabled until its request is answered', async () => {
   const failed = task('1', { status: 'failed' });
   taskList.set({ tasks: [failed] });
   const canPress = async (change: () => void) => {
@@ -134,7 +134,7 @@ test('a card that is asked for anew can be pressed again once that is answered',
   expect([asked, changed, answered]).toEqual([false, false, true]);
 });
 
-test('filter and selection belong together', async () => {
+test('a filter deselects the tasks that it hides', async () => {
   const drawn = () => Promise.resolve();
   taskList.set({ tasks: [task('3', { status: 'processing' }), task('2', { status: 'reconciliation_required' }), task('1')] });
   renderTasks();

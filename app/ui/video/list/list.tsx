@@ -1,5 +1,5 @@
-// "任务与作品": the tasks of the open project as cards. Everything that changes a task asks for a redraw, many times a minute and
-// with thousands of cards, so a redraw looks at plain values and touches only the cards that show something else.
+// "任务与作品": the tasks of the open project as cards. Every change of a task redraws the list, many times a minute and with
+// thousands of cards. So a redraw compares plain values and updates only the cards whose content has changed.
 import './list.css';
 import { render, type VNode } from 'preact';
 import { onPageEvent } from '../../../rules/events.ts';
@@ -33,7 +33,7 @@ const FILTERS = [
   ['failed', '失败'],
 ] as const;
 
-/** Drawn once; the operations below change what is in it. */
+/** Drawn once. The functions below update its content. */
 export function TaskPanel(): VNode {
   return (
     <section class="tasks" aria-label="任务与作品">
@@ -79,7 +79,7 @@ export function TaskPanel(): VNode {
   );
 }
 
-// ---- What stands where no card is
+// ---- When there are no cards
 
 const nothing = (
   <section class="blank">
@@ -122,7 +122,7 @@ function noCards(): VNode {
 /** More cards than a window shows. */
 const FIRST = 12;
 
-/** Another object under the same name is another card: what its buttons do belongs to the old one. */
+/** A new object for the same task gets a new card, because the buttons of the old card act on the old object. */
 const objects = new WeakMap<VideoTaskRecord, number>();
 let lastObject = 0;
 function cardKey(task: VideoTaskRecord): string {
@@ -137,13 +137,13 @@ function toggle(task: VideoTaskRecord): void {
   taskSelection.changed();
 }
 
-/** The first of the copies of one cloud task; the others say the same. */
+/** Keeps only the first record of each cloud task. */
 function distinct(tasks: readonly VideoTaskRecord[]): VideoTaskRecord[] {
   const seen = new Set<string>();
   return tasks.filter(({ parentTaskId }) => !parentTaskId || (!seen.has(parentTaskId) && seen.add(parentTaskId)));
 }
 
-/** Saying the same again would cost a layout of the page. */
+/** Sets a text only if it has changed, because the browser would lay out the page again. */
 function say(place: Element | null, text: string): void {
   if (place && place.textContent !== text) place.textContent = text;
 }

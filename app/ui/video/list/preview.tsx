@@ -12,7 +12,7 @@ import { primeVideoThumbnail } from '../video-thumbnails.ts';
 import { taskVideoHover } from './hover-preview.ts';
 import { type Around, savesItself } from './status.ts';
 
-/** Where the finished video plays; empty while there is none. */
+/** The address of the finished video; empty while there is none. */
 export function playbackOf(task: VideoTaskRecord, { services }: Around): string {
   const saved = savedVideoUrl(task, services);
   if (task.status !== 'succeed' && !saved) return '';
@@ -25,7 +25,7 @@ function offlineCopy(task: VideoTaskRecord, { services }: Around): string {
   return usable ? new URL(String(task.localVideoUrl), location.href).href : '';
 }
 
-/** One function for all, or every drawing would ask for the picture anew. */
+/** Defined once: a new function at every drawing would make Preact call it, and so request the picture, every time. */
 const prime = (video: HTMLVideoElement | null) =>
   primeVideoThumbnail(video, { readyClass: 'has-video', errorClass: 'thumb-load-failed' });
 
@@ -47,7 +47,7 @@ function Preview({ task, number, around, address }: TaskVideoProps & { address: 
   const saved = savedVideoUrl(task, around.services);
   const cover = safeCoverImageUrl(task);
   const hasOwnVideo = saved || around.services.upscale?.primary?.(task);
-  // A video that is still being saved isn't read a second time for its picture.
+  // Don't load a video for its thumbnail while it is being saved.
   const source = savesItself(task, around) && !saved ? '' : address;
   return (
     <button
@@ -63,7 +63,7 @@ function Preview({ task, number, around, address }: TaskVideoProps & { address: 
       {cover && !hasOwnVideo ? (
         <Cover task={task} number={number} />
       ) : (
-        // The cover holds the place until the video's own picture is there.
+        // The cover is shown until the video's own thumbnail is there.
         <video key={source} muted playsInline preload="none" poster={cover} data-thumbnail-src={source} ref={prime} />
       )}
       <span class="task-thumb-fallback">{cover && !hasOwnVideo ? '加载封面' : source ? '加载缩略图' : '点击预览'}</span>
@@ -72,7 +72,7 @@ function Preview({ task, number, around, address }: TaskVideoProps & { address: 
   );
 }
 
-/** The video takes the very frame in which it was awaited. */
+/** The frame stays the same from the progress bar to the finished video. */
 export function TaskVideo({ task, number, around, isComing }: TaskVideoProps & { isComing: boolean }): VNode {
   const address = playbackOf(task, around);
   const ratio = task.options.video_aspect_ratio;

@@ -1,4 +1,4 @@
-// Where a finished video stands on its way to the project's folder, as a button that does what can be done about it.
+// A button that shows whether a finished video is saved in the project's folder. It opens the folder, or retries a failed save.
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { messageOf } from '../../../rules/failure.ts';
@@ -13,7 +13,7 @@ import { type Around, savesItself } from './status.ts';
 const UNDER_WAY = new Set(['waiting', 'queued', 'saving']);
 const NOT_SAVED = new Set(['error', 'missing']);
 
-/** Never says that all has arrived before the file is there. */
+/** Shows at most 99%, because the file isn't in its place until saving has ended. */
 function savingText({ localResult }: VideoTaskRecord): string {
   const progress = localResult?.state === 'saving' && isObject(localResult.progress) ? localResult.progress : {};
   const [done, total] = [Number(progress.downloadedBytes) || 0, Number(progress.totalBytes) || 0];
@@ -26,7 +26,7 @@ interface SavingControl {
   act?: 'reveal' | 'retry';
 }
 
-/** Null for a video that isn't saved by itself, or doesn't exist yet. */
+/** Null for a video that isn't saved automatically, or doesn't exist yet. */
 export function savingControl(task: VideoTaskRecord, around: Around): SavingControl | null {
   const saved = task.localResult;
   const state = saved?.state ?? '';
@@ -45,7 +45,7 @@ const actions = {
   retry: { run: retrySaving, failed: '保存失败，重试' },
 };
 
-/** Give it the state as its key: what failed in one state says nothing of the next. */
+/** Use the saving state as the `key`, so that an error disappears when the state changes. */
 export function SavingButton({ task, control }: { task: VideoTaskRecord; control: SavingControl }): VNode {
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState<SavingControl | null>(null);

@@ -1,4 +1,4 @@
-// What a card says about the state of its task: the program's one wording, and where the finished video is to be found on this
+// The state of a task as its card shows it: the words that the whole program uses, and where the finished video is on this
 // computer.
 import { readGlobal } from '../../../rules/globals.ts';
 import { describe, pageTaskServices, savedVideoUrl, type TaskServices } from '../../../rules/task-presentation.ts';
@@ -13,7 +13,7 @@ export interface TaskStatus extends TaskPresentation {
   worksLink?: boolean;
 }
 
-/** What the page and the desktop around it offer. Read once for a whole drawing: thousands of cards ask. */
+/** Services of the page and of the desktop. Read once for each drawing, because thousands of cards need them. */
 export interface Around {
   services: TaskServices;
   works: DaveduLocalResults | undefined;
@@ -27,14 +27,14 @@ export const lookAround = (): Around => ({
   downloads: manualDownloadBridge() !== null,
 });
 
-/** A video is saved by the computer that ordered it. One that only the cloud's history knows stays there until it is downloaded. */
+/** A video is saved by the computer that ordered it. One that only the cloud's history knows has to be downloaded. */
 const wasOrderedHere = (task: VideoTaskRecord): boolean => Boolean(task.localId || task.localResult);
 
-/** The finished video lands in its project's folder by itself, and plays from there. */
+/** Whether the finished video is saved in its project's folder automatically, and plays from there. */
 export const savesItself = (task: VideoTaskRecord, { services }: Around): boolean =>
   Boolean(services.localFiles?.runtimeReady === true && services.projects?.enabled && task.projectId) && wasOrderedHere(task);
 
-/** The tasks whose card tells how saving or downloading their video stands. */
+/** States in which the card shows whether the video is saved or downloaded. */
 const FINISHED = new Set(['succeed', 'succeeded', 'completed']);
 
 const SAVING_HINTS: Record<string, string> = {
@@ -55,7 +55,7 @@ export function taskStatusMeta(task: VideoTaskRecord, around: Around = lookAroun
   const status = describe(task, services);
   if (!FINISHED.has(task.status) || services.upscale?.presentation?.(task)) return status;
   if (services.projects?.enabled && task.projectId && wasOrderedHere(task)) {
-    // What the cloud no longer has can't be on its way to the disk.
+    // A video that the cloud no longer has can't still be on its way to the disk.
     const underWay = task.historyArchived ? status.hint : '视频正在自动保存，点击查看作品中心';
     const hint = savedVideoUrl(task, services)
       ? '视频已自动保存到上方作品中心，点击查看'

@@ -83,7 +83,7 @@ test('the chosen resolution survives changes of the catalog and of its spelling'
   expect(taskResolutionFor('video-pro', '1440')).toBe('1440p');
 });
 
-test('prices add up to the millionth, and no price counts as free', () => {
+test('prices are exact to six decimals, and a missing or zero price never counts as free', () => {
   renderDerodoModels([
     { id: 'second', billingMode: 'per_second', resolutions: [{ resolution: '720p', price: 0.35 }], durations: [5] },
     { id: 'free', resolutions: [{ resolution: '720p', price: 0 }], price: 7 },
@@ -93,7 +93,7 @@ test('prices add up to the millionth, and no price counts as free', () => {
   expect(['free', 'long', 'gone'].map(modelUnitPriceFor)).toEqual([1, 0.123457, 1]);
 });
 
-test('models of one name are told apart', () => {
+test('models with the same name get different labels', () => {
   renderDerodoModels([
     { id: 'a', name: '云境', apiName: '甲' },
     { id: 'b', name: '云境', apiName: '乙' },
@@ -140,7 +140,7 @@ test('a submission is refused unless the catalog confirms every part of it', () 
   expect(attempt({})).toContain('model_catalog_missing 账号或服务已切换');
 });
 
-test('the controls show the price as it will be charged and say what stands in the way', async () => {
+test('the controls show the price that will be charged, and why nothing can be generated', async () => {
   videoModels.onChange(syncGenerateButtonState);
   const publish = async (...rows: object[]) => {
     renderDerodoModels(rows as ModelCatalogRow[]);
@@ -168,7 +168,7 @@ test('the controls show the price as it will be charged and say what stands in t
   ]);
 });
 
-test('a failed refresh keeps a configured list, a refused one closes it, and callers share a load', async () => {
+test('a failed refresh keeps the models, a refused one disables them, and callers at the same time share a load', async () => {
   const replies: (() => Response)[] = [];
   const asked = vi.fn(async (_url: string) => (replies.shift() ?? (() => Response.json({}, { status: 500 })))());
   vi.stubGlobal('fetch', asked);
@@ -185,7 +185,7 @@ test('a failed refresh keeps a configured list, a refused one closes it, and cal
   expect(option()?.disabled).toBe(false);
   expect(videoModels.modelSyncWarning).toContain('已保留上次选项');
 
-  // A check that runs already is followed by one whole load for everybody who asked for one.
+  // Everybody who asks for the whole list during a check gets the same load, which follows the check.
   replies.push(list([live()]), list([live({ price: 2 }), live({ id: 'new' })]));
   const check = loadDerodoModels({ checkOnly: true });
   const whole = await Promise.all([loadDerodoModels(), loadDerodoModels(), check]);

@@ -1,5 +1,5 @@
-// The one reader of the model tables: what a model offers, and whether a task may be sent with it. Every check runs before any
-// paid request. It refuses and never changes the task: a queued task may outlive a refresh of the catalog, and changing the
+// Reads the model tables: what a model offers, and whether a task may be sent with it. All checks run before a paid request. A
+// check may refuse a task but never changes it: the task may fit again after the next refresh of the models, and a change of
 // model must not lose the user's references.
 import { unitPrice } from '../../../rules/prices.ts';
 import { own } from '../../../rules/records.ts';
@@ -39,7 +39,7 @@ export function modelDurationsFor(model: string): number[] {
   return durations.length || isLive(model) ? durations : DEFAULT_DURATIONS;
 }
 
-/** The one variant with this standard name, whatever its letters' case; older versions stored "1080P" for "1080p". */
+/** The only variant with this standard name in upper or lower case: older versions stored "1080P" for "1080p". */
 function sameStandard(variants: readonly ModelVariant[], value: string): string | undefined {
   if (!STANDARD_RESOLUTION.test(value)) return undefined;
   const alike = variants.filter(variant => variant.resolution.toLowerCase() === value.toLowerCase());
@@ -87,7 +87,7 @@ export function taskResolutionFor(model: string, value: unknown): string {
   return resolution && (resolution !== id || known) ? resolution : modelResolutionFor(id);
 }
 
-/** Per task or per second. A price that is missing or nothing counts as 1, so that no estimate promises a free video. */
+/** Per task or per second. A missing or zero price counts as 1, so that no estimate promises a free video. */
 export function modelUnitPriceFor(model: string): number {
   const id = model.trim();
   // A batch shot in the composer brings its own resolution.

@@ -1,5 +1,5 @@
 // The controls around the generate button: pickers of ratio and duration, the price, and whether a video can be ordered right
-// now. Whatever stands in the way is said in a line beside the button, because a disabled button can't explain itself.
+// now. A line beside the button says what is missing, because a disabled button can't explain itself.
 import { billingUnit, moneyText } from '../../../rules/prices.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { stored } from '../../kit/stored.ts';
@@ -51,7 +51,7 @@ export function bindVideoChannel(): void {
   applyModelResolution();
   syncGenerateButtonState();
   const load = () => void (authState.authenticated && loadDerodoModels({ silent: true }));
-  // The console has put the models into another order.
+  // Load again when an administrator has changed the order of the models.
   stored(storedKeys.modelOrderUpdated).onChange(load);
   load();
 }
@@ -80,7 +80,7 @@ function showPrice(model: string, ready: boolean, loading: boolean, required: nu
   say(cost, `${unit} × ${each}${chosenCount()} 条 `, result, hasUnlimitedCredits() ? ' · 管理员免扣费' : '');
 }
 
-/** What is announced when it changes must change only when its words do. */
+/** Replaces the content only if the text is different, because screen readers announce every replacement. */
 function say(element: Element, ...parts: (string | Element)[]): void {
   const text = parts.map(part => (typeof part === 'string' ? part : part.textContent)).join('');
   if (element.textContent !== text) element.replaceChildren(...parts);
@@ -186,7 +186,7 @@ function showHint(button: HTMLButtonElement, text: string, canReload: boolean): 
   if (line.dataset.shown === shown) return;
   line.dataset.shown = shown;
   line.hidden = !text;
-  // The status line can't call the page ready while this one says what is missing.
+  // The status line must not say that the page is ready while this line says what is missing.
   const status = element('statusLine');
   const idle = '准备就绪';
   if (status?.textContent === (text ? idle : '')) status.textContent = text ? '' : idle;

@@ -12,7 +12,7 @@ import { readModel } from './rows.ts';
 import { renderDerodoModels } from './selects.ts';
 import { type ModelCatalogRow, videoModels } from './state.ts';
 
-/** The catalog load in flight: `done` ends with the whole load, `ready` with the first usable publication. */
+/** The load that is running. `done` resolves when everything is read, `ready` as soon as some models can be used. */
 interface DerodoModelsRequest {
   scope: string;
   checkOnly: boolean;
@@ -38,7 +38,7 @@ export function loadDerodoModels({ silent = false, waitForAll = false, checkOnly
   const running = derodoModelsRequest;
   if (running?.scope === scope) {
     if (!running.checkOnly || checkOnly) return waitForAll ? running.done : running.ready;
-    // A check may leave models unread: whoever wants the whole list gets one load after it, and all share that one.
+    // A check may skip models. All callers who want the whole list share one load that follows the check.
     running.refresh ??= running.done.then(() =>
       modelCatalogScope() === scope ? loadDerodoModels({ silent, waitForAll: true }) : [],
     );
@@ -85,7 +85,7 @@ const groupOf = (row: ModelCatalogRow) => stringOf(row.catalogGroup);
 const idOf = (row: ModelCatalogRow) => readModel(row).id;
 const byId = (rows: Rows | null | undefined) => new Map((rows ?? []).map(row => [idOf(row), row]));
 const published = (): Rows => videoModels.modelCatalogEntries ?? [];
-/** When a row was last checked says nothing about the model. */
+/** The form in which values are compared. The time of the last check doesn't count. */
 const compared = (value: unknown) =>
   JSON.stringify(value, (key, field: unknown) => (key === 'capabilitiesCheckedAt' ? undefined : field));
 const statusOf = (row: ModelCatalogRow) => modelCapabilitiesFor(idOf(row)).catalogStatus ?? '';
@@ -98,14 +98,14 @@ const unavailable = (row: ModelCatalogRow, catalogError: string, more: object = 
   ...more,
 });
 
-/** No answer, or one that may be another in a minute. */
+/** No answer, or a failure that may be over in a minute. */
 const isTransient = (error: unknown) => {
   const { status } = factsOf(error);
   return !status || [200, 408, 425, 429].includes(status) || status >= 500;
 };
 
 class CatalogRun {
-  /** From here on a failure concerns the models, not the reading of their list. */
+  /** True once the list of models has been read. Later failures concern only the details of single models. */
   private manifestRead = false;
 
   constructor(
@@ -178,7 +178,7 @@ class CatalogRun {
     });
   }
 
-  /** Each provider answers for its own models: those that have answered can be used while the others are still asked. */
+  /** Asks for each provider's models separately, so that some can be used while others are still loading. */
   private async readGroups(manifest: Rows): Promise<Rows> {
     const before = byId(published());
     const kept = byId(videoModels.modelManifestEntries);
@@ -236,7 +236,7 @@ class CatalogRun {
       return published();
     }
     forgetCatalog();
-    // The names stay, so that the choice isn't lost; nothing that may have changed meanwhile does.
+    // Keep only ids and names, so that the user's choice isn't lost. Everything else may have changed.
     renderDerodoModels(
       published().map(row => {
         const { id, name } = readModel(row);

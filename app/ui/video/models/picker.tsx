@@ -81,7 +81,7 @@ interface Picker {
   family: string;
   query: string;
   drawn: string;
-  /** Whether the popover was open when the pointer last went down on the trigger: by the click it has closed itself. */
+  /** Whether the popover was open when the pointer went down on the trigger. It closes itself before the click arrives. */
   wasOpen: boolean;
 }
 
@@ -271,7 +271,7 @@ function createPicker(select: HTMLSelectElement): Picker {
 }
 
 export const DaveduVideoModelPicker = {
-  /** Keeps the button and an open popover in step with the select. */
+  /** Updates the button and an open popover after a change of the select. */
   sync(): void {
     const select = modelSelect();
     if (!select) return;

@@ -10,7 +10,7 @@ export function modelDurationSecondsFor(model: string): number {
   return allowed.includes(chosen) ? chosen : (allowed.at(-1) ?? 0);
 }
 
-/** Whole millionths, so that prices add up as they are charged. */
+/** Multiplies whole millionths, so that rounding errors don't change the price. */
 const times = (amount: number, quantity: number) => (Math.round(amount * 1_000_000) * quantity) / 1_000_000;
 
 export const modelPriceFor = (model: string, seconds = modelDurationSecondsFor(model)): number =>

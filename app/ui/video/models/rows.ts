@@ -6,7 +6,7 @@ import type { ModelCapabilities, ModelCatalogRow, ModelVariant } from './state.t
 export interface ListedModel {
   id: string;
   name: string;
-  /** Tells models of one name apart. */
+  /** Distinguishes models with the same name. */
   apiName: string;
   variants: ModelVariant[];
   durations: number[];

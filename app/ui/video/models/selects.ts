@@ -54,7 +54,7 @@ export function renderDerodoModels(rows: readonly ModelCatalogRow[]): void {
   window.dispatchEvent(new Event('rozudovu:models-updated'));
 }
 
-/** Models of one name get the name of their interface, or their id, behind it. */
+/** Models with the same name also show their API name or their id. */
 function distinctNames(models: readonly ListedModel[]): Map<ListedModel, string> {
   return new Map(
     models.map(model => {
@@ -79,7 +79,7 @@ function fillTables(models: readonly ListedModel[], names: ReadonlyMap<ListedMod
   });
 }
 
-/** A live model that calls itself ready but leaves something open can't be submitted: it is shown as what it is. */
+/** Marks live models that call themselves ready but lack parameters. Nothing can be submitted with them. */
 function completeLiveModels(models: readonly ListedModel[]): void {
   for (const { id, capabilities } of models) {
     if (isUnready(capabilities) || !lacksParameters(id)) continue;
@@ -91,7 +91,7 @@ function completeLiveModels(models: readonly ListedModel[]): void {
   }
 }
 
-// ---- What follows the model
+// ---- Controls that depend on the model
 
 export function syncReferenceMediaControls(): void {
   const model = selectedDerodoModel();

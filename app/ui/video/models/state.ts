@@ -44,7 +44,7 @@ class VideoModels extends Store {
   readonly modelCatalogEntries: ModelCatalogRow[] | undefined = undefined;
   readonly modelManifestEntries: ModelCatalogRow[] | null = null;
   readonly modelCatalogMode: 'configured' | 'progressive' | '' = '';
-  /** Whose list the tables hold. */
+  /** The account and the service whose list the tables hold. */
   readonly modelCatalogScope: string = '';
   readonly modelLoadError: string = '';
   readonly modelSyncWarning: string = '';

@@ -8,7 +8,7 @@ import { declarationNames, firstParagraph } from './declarations.ts';
 import { isCameraLabel, type KnownNames, knownNames, QUOTED } from './prompt-layout.ts';
 import { type Chunk, type Dialogue, parseAutomationPrompt } from './prompt-parser.ts';
 
-/** What planning reads of a library asset. */
+/** The parts of a library asset that planning uses. */
 export interface PlanAsset {
   id: string;
   name: string;
@@ -45,7 +45,7 @@ export interface BindingPlan<A extends PlanAsset = PlanAsset> {
   automatic: Binding[];
   issues: string[];
   missing: string[];
-  /** The names that the prompt declares or refers to, or that the user has chosen, of which no asset is bound. */
+  /** Names without a bound asset, although the prompt declares or refers to them or the user has chosen them. */
   unbound: string[];
   fingerprint: string;
   bindingVersion: 2;
@@ -104,16 +104,16 @@ interface Picture<A> {
   place: number;
 }
 
-/** The library as planning looks things up in it: made once for all the shots of a batch. */
+/** Lookup tables of the library, made once for all the shots of a batch. */
 export interface AssetIndex<A extends PlanAsset> {
   byId: ReadonlyMap<string, A>;
   byName: ReadonlyMap<string, A[]>;
   voicesByRole: ReadonlyMap<string, A[]>;
   /** By their exact names, with their places in the library. */
   pictures: ReadonlyMap<string, Picture<A>[]>;
-  /** All names that a text may hold. */
+  /** All names that are searched for in a text. */
   spellings: ReadonlySet<string>;
-  /** Their lengths, by their first code unit: a text is searched once, not once for each name. */
+  /** The lengths of these names, by their first code unit, so that a text is searched once, and not once for each name. */
   nameLengths: ReadonlyMap<number, ReadonlySet<number>>;
   names: KnownNames;
   namesAndRoles: KnownNames;
@@ -144,7 +144,7 @@ export function indexAssets<A extends PlanAsset>(assets: readonly A[], voiceRole
   };
 }
 
-/** Where the library's names stand in the text. Of names that overlap only the longest stands: "顾望舒走来" says nothing of 顾. */
+/** Where the library's names occur in the text. Of overlapping names only the longest counts: "顾望舒走来" doesn't mention 顾. */
 function namesIn<A extends PlanAsset>(text: string, library: AssetIndex<A>): ReadonlyMap<string, number[]> {
   const found: { name: string; at: number; end: number }[] = [];
   for (let at = 0; at < text.length; at++) {
@@ -161,11 +161,11 @@ function namesIn<A extends PlanAsset>(text: string, library: AssetIndex<A>): Rea
   return places;
 }
 
-/** Whether a name that stands at this place of the clause is the one who does something or is somewhere. */
+/** Whether the clause says what the one named at this position does, or where they are. */
 const actsAt = (clause: string, name: string, at: number): boolean =>
   (at === 0 || /[\s，,：:]/.test(clause.charAt(at - 1))) && ACTS.test(clause.slice(at + name.length));
 
-/** The clauses that say what is seen, without speech, asides and what is said not to be there. */
+/** The clauses that describe what is seen. Speech, text in brackets and negated clauses are left out. */
 function visualClauses(text: string, chunks: readonly Chunk[]): { label: string; clause: string; placeKey: string }[] {
   const hasFields = chunks.some(chunk => chunk.known && !HEARD_FIELDS.has(chunk.label));
   const seen = hasFields
@@ -184,9 +184,9 @@ function visualClauses(text: string, chunks: readonly Chunk[]): { label: string;
 
 class Binder<A extends PlanAsset> {
   bindings: Binding[] = [];
-  /** Each with the assets that settle it once the user has ticked one of them. */
+  /** Reminders for the user, each with the assets that it is about. It is dropped once the user has chosen one of them. */
   private readonly reminders = new Map<string, readonly A[]>();
-  /** What the prompt declares or refers to, with the assets of that name. */
+  /** The names that the prompt declares or refers to, with the assets of each name. */
   private readonly named = new Map<string, readonly A[]>();
   private readonly declared = new Set<string>();
   private readonly visibleSpeakers = new Set<string>();
@@ -221,7 +221,7 @@ class Binder<A extends PlanAsset> {
     else this.bindings.push({ assetId, name, type, evidence, reason, automatic: type === 'audio' });
   }
 
-  /** Binds the only candidate; none or several are left to the user. */
+  /** Binds a single candidate. If there is none or several, the user gets a reminder. */
   private attachOne(candidates: readonly A[], evidence: string, reason: string, issue: { none: string; several: string }): void {
     const [only] = candidates;
     if (!only) this.remind(issue.none);
@@ -254,7 +254,7 @@ class Binder<A extends PlanAsset> {
     const evidence = `${label}：${paragraph}`;
     for (const entry of declarationNames(paragraph, this.library.names)) {
       const name = withoutAt(entry.name.replace(/\s*=\s*@(?:(?:图|音频)\d+)?$/, ''));
-      // "名称 = @" comes apart at its spaces.
+      // "名称 = @" is split at its spaces, which leaves a lone "=".
       if (!name || name === '=' || RESERVED.test(name)) continue;
       if (NEGATED.test(`${name} ${entry.annotation}`) || /[“”「」]/.test(name)) this.remind(`主体“${name}”含不明确描述，请核对`);
       else if (OFF_SCREEN.test(entry.annotation)) continue;
@@ -267,7 +267,7 @@ class Binder<A extends PlanAsset> {
   }
 
   readReferences(unquoted: string): void {
-    // The field form tries every place of a text, so it is only looked for where there is one.
+    // The pattern for "名称=@" is slow, because it tries every position. So it is only used if the text has such a place.
     for (const match of unquoted.matchAll(/=\s*@/.test(unquoted) ? MENTION_OR_FIELD : MENTION)) {
       const name = (match[1] ?? match[2] ?? match[3] ?? '').trim();
       if (!name || NUMBERED_TOKEN.test(name) || this.declared.has(nameKey(name))) continue;
@@ -283,7 +283,7 @@ class Binder<A extends PlanAsset> {
     }
   }
 
-  /** Gives the speakers in the order of their first lines. */
+  /** Binds the speakers' pictures and voices, and returns the speakers in the order of their first lines. */
   readSpeakers(dialogues: readonly Dialogue[]): string[] {
     const spoken = dialogues.filter(({ role }) => !RESERVED.test(role));
     const speakers: string[] = [];
@@ -304,7 +304,7 @@ class Binder<A extends PlanAsset> {
 
   readVisualText(text: string, chunks: readonly Chunk[]): void {
     const clauses = visualClauses(text, chunks).map(clause => ({ ...clause, places: namesIn(clause.clause, this.library) }));
-    // A place counts whatever its case and width.
+    // A place or prop that is named by a whole clause of its field counts even if the name differs in case or width.
     const fields = clauses.flatMap(({ placeKey }) => this.library.byName.get(placeKey) ?? []).map(({ name }) => name);
     const names = new Set([...clauses.flatMap(({ places }) => [...places.keys()]), ...fields]);
     const pictures = [...names]
@@ -338,11 +338,11 @@ class Binder<A extends PlanAsset> {
   }
 }
 
-/** A binding as fingerprints hold it. */
+/** Bindings in the short form that fingerprints use. */
 export const bindingTriples = (bindings: readonly Partial<Binding>[]): unknown[][] =>
   bindings.map(({ assetId, name, type }) => [assetId, name, type]);
 
-/** A plan without its fingerprint, of which a batch makes its own. */
+/** A plan without its fingerprint: the callers make different ones. */
 export function bindPrompt<A extends PlanAsset>(
   text: string,
   library: AssetIndex<A>,

@@ -23,7 +23,7 @@ function jsonNames(value: string): string[] | undefined {
   }
 }
 
-/** Nothing for a line that is prose and so ends the list; the first line never is. */
+/** Splits a line into names. Undefined if the line is prose, which ends the list. The first line never counts as prose. */
 function tokensOf(line: string, isFirst: boolean): string[] | undefined {
   const tokens: string[] = [];
   let start = 0;

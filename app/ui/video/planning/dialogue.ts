@@ -91,7 +91,7 @@ export function dialogueAt(text: string, known: KnownNames, context = ''): Speak
     .replace(/^[:：=—–-]/, '')
     .trim();
   if (!speaker || !speech) return undefined;
-  // Any word before a colon could be a heading: only quotes or a dialogue section make a speaker of an unknown one.
+  // Any word before a colon could be a heading. An unknown one is a speaker only before quotes or in a dialogue section.
   if (speaker.unknown && !QUOTE_CLOSERS.has(speech.charAt(0)) && !notes.includes('台词')) return undefined;
   return { ...speaker, annotation: joinNotes(notes, speaker.annotation) };
 }

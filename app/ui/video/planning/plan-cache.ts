@@ -5,7 +5,7 @@ import { type PlannedShot, type ShotPlan, shotPlanner } from './shot-plan.ts';
 
 const SLICE_MS = 8;
 
-/** Everything that a plan reads of an asset. */
+/** All properties of an asset that a plan depends on. */
 const factsOf = (asset: PlanAsset) => [
   [asset.id, asset.name, asset.version, asset.dataUrl || asset.url],
   [asset.mediaType, asset.kind, asset.mimeType, asset.characterName, asset.voiceRole],
@@ -18,7 +18,10 @@ export class PlanCache<A extends PlanAsset> {
   private planner = shotPlanner<A>([], {});
   private plans = new WeakMap<PlannedShot, PlannedShot & { plan: ShotPlan<A> }>();
 
-  /** Tells whether the plans had to be dropped. A run asks before every shot, and nearly always nothing has changed. */
+  /**
+   * Drops the plans if the library or the voices have changed, and returns whether they have. A run calls this before every shot,
+   * nearly always without a change.
+   */
   use(library: readonly A[], voiceRoles: VoiceRoles): boolean {
     this.library = library;
     const signature = JSON.stringify([library.map(factsOf), voiceRoles]);
@@ -41,9 +44,9 @@ export class PlanCache<A extends PlanAsset> {
     return plan;
   }
 
-  /** Plans many shots without holding the page. */
+  /** Plans many shots in short slices, so that the page doesn't freeze. */
   async warm(shots: readonly PlannedShot[], isWanted: () => boolean): Promise<void> {
-    // The turn of the caller has had its own work.
+    // Pause before the first shot too: the caller has already used some time of this turn.
     let since = Number.NEGATIVE_INFINITY;
     for (const shot of shots) {
       if (this.peek(shot)) continue;

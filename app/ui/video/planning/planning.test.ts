@@ -23,7 +23,7 @@ test.each<[prompt: string, chunks: string[], speakers: string[]]>([
   ['| 场景 | 备注 |\n|---|---|\n| 竹林 | 夜 |', ['场景=竹林'], []],
   ['| 人物 | 台词 | 声音 |\n| 林川 | 走吧 | 旁白 |', [], ['林川 旁白']],
   ['| 道具 | 剑 | 伞 |\n| 老郑 | 好 | 低声 |', ['道具=剑、伞'], ['老郑 低声']],
-])('the layout of %j', (prompt, chunks, speakers) => {
+])('reads the layout of %j', (prompt, chunks, speakers) => {
   const parsed = parseAutomationPrompt(prompt, NAMES);
   expect(parsed.chunks.map(({ label, value }) => `${label}=${value}`)).toEqual(chunks);
   expect(parsed.dialogues.map(({ role, annotation }) => `${role} ${annotation}`.trim())).toEqual(speakers);
@@ -34,7 +34,7 @@ test.each([
   ['林川（黑衣，持剑）、【老郑】 竹林', ['林川:黑衣,持剑', '老郑', '竹林']],
   ['林川=@，竹林=@\n- 青霜剑\n他们在竹林里说：\n老郑', ['林川=@', '竹林=@', '青霜剑']],
   ['林川\n\n老郑', ['林川']],
-])('the names that %j declares', (value, names) => {
+])('finds the names that %j declares', (value, names) => {
   expect(declarationNames(value, NAMES).map(({ name, annotation }) => (annotation ? `${name}:${annotation}` : name))).toEqual(
     names,
   );
@@ -68,12 +68,12 @@ test.each<[text: string, preview: string, issues: string[]]>([
   ['主体：ann、旧宅', '', ['ＡＮＮ：存在同名资产，可在详情中选择', '旧宅：原文件已失效，请在资产库重新上传']],
   ['陷入回忆', '', ['本镜头包含回忆或想象，建议查看引用属于实际呈现的画面']],
   ['一阵风', '', ['未识别到明确的出场资产']],
-])('what %j binds', (text, preview, issues) => {
+])('binds the right assets for %j', (text, preview, issues) => {
   const plan = planBatchShot({ text }, LIBRARY);
   expect([batchBindingPreview(plan), plan.issues]).toEqual([preview, issues]);
 });
 
-test("the user's choice takes the place of what was found, and never binds a renamed asset", () => {
+test("the user's choice replaces what was found, and never binds a renamed asset", () => {
   const selection = [
     { assetId: '竹林', name: '旧名' },
     { assetId: '青霜剑', name: '青霜剑' },
@@ -93,13 +93,13 @@ test.each<[chosen: string[] | undefined, unbound: string[], issues: number]>([
   [['ＡＮＮ'], ['老郑'], 2],
   [['ＡＮＮ', '竹林'], ['老郑'], 1],
   [[], ['ＡＮＮ', '老郑'], 3],
-])('with %j ticked, a name that the prompt counts on and its reminder are settled', (chosen, unbound, issues) => {
+])('choosing %j settles names that the prompt relies on, and their reminders', (chosen, unbound, issues) => {
   const selection = chosen?.map(name => ({ assetId: name, name }));
   const plan = planBatchShot({ text: '主体：ann\n正文：@老郑 走过竹林', selection }, LIBRARY);
   expect([plan.unbound, plan.issues.length]).toEqual([unbound, issues]);
 });
 
-test('a voice whose name was emptied speaks for nobody, and a replaced file changes the fingerprint', () => {
+test('a voice whose role was emptied speaks for nobody, and a replaced file changes the fingerprint', () => {
   expect(inferredVoiceRoles(LIBRARY)).toEqual({ '林川 · 音色': '林川' });
   expect(planBatchShot({ text: '林川：“走”' }, LIBRARY, { '林川 · 音色': '' }).issues).toEqual(['林川：未绑定人物音色']);
   const fingerprint = (version: number) => planBatchShot({ text: '@林川' }, [asset('林川', { version })]).fingerprint;
@@ -107,7 +107,7 @@ test('a voice whose name was emptied speaks for nobody, and a replaced file chan
   expect(asksForTheSame(fingerprint(1), fingerprint(2))).toBe(false);
 });
 
-test('a picture that a shot only mentions can come to the library during a run', () => {
+test('adding a picture that a shot only mentions does not change what the shot asks for', () => {
   const text = '林川走进客栈';
   const [before, after] = [LIBRARY, [...LIBRARY, asset('客栈')]].map(library => planBatchShot({ text }, library));
   expect(after?.issues).toEqual([unsure('客栈')]);

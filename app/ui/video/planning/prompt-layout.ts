@@ -1,5 +1,5 @@
-// The marks by which a shot prompt is laid out: brackets, quotes, list decoration and field labels. Nothing here rewrites a
-// prompt, and masking keeps every offset where it was.
+// Finds the marks that structure a shot prompt: brackets, quotes, list decoration and field labels. Nothing here rewrites a
+// prompt. Masked text keeps its length, so that all positions stay valid.
 import { nameKey } from '../../../rules/references.ts';
 
 /** The names that a prompt may mention: their spellings by name key. */
@@ -23,7 +23,7 @@ export const QUOTED = /“[^”]*”|「[^」]*」|『[^』]*』|"[^"\r\n]*"/g;
 const blanked = (text: string) => text.replace(/[^\r\n]/g, ' ');
 
 export const maskPromptQuotes = (source: string): string => source.replace(QUOTED, blanked);
-/** Keeps the quote marks, so that speech is seen to be there but none of its words looks like a speaker. */
+/** Blanks the words inside quotes but keeps the marks, so that speech is still found, and no word of it looks like a speaker. */
 export const maskSpeech = (source: string): string =>
   source.replace(QUOTED, span => span.charAt(0) + blanked(span.slice(1, -1)) + span.slice(-1));
 
@@ -80,8 +80,8 @@ export function leadingGroup(text: string): Group | undefined {
 }
 
 /**
- * Visits a text's outermost groups, and outside them each character that the global pattern `stops` matches. A visit may answer
- * with the offset at which to go on.
+ * Visits a text's outermost groups, and outside them each character that the global pattern `stops` matches. `visit` may return
+ * the position from which to go on.
  */
 export function walk(text: string, stops: RegExp, visit: (at: number, group?: Group) => number | undefined): void {
   let at = 0;
@@ -96,7 +96,7 @@ export function walk(text: string, stops: RegExp, visit: (at: number, group?: Gr
   visitUpTo(text.length);
 }
 
-/** The text as it alternates between plain stretches and outermost groups. */
+/** Splits the text into its outermost groups and the plain stretches between them. */
 export function piecesOf(text: string): (string | Group)[] {
   const pieces: (string | Group)[] = [];
   let at = 0;

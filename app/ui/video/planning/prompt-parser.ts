@@ -33,7 +33,7 @@ interface ParsedPrompt {
   unquoted: string;
 }
 
-/** One row, as it is written, without its quoted spans, and with only the words inside them masked. */
+/** One row as it is written, with whole quotes blanked (`unquoted`), and with only the words inside quotes blanked (`speech`). */
 interface Row {
   start: number;
   end: number;
@@ -50,7 +50,7 @@ const DECLARATION = /^(?:主体|出场人物|人物|角色|场景|背景|道具|
 
 // ---- Rows
 
-/** A bracket that is still open at the end of a line takes the next line into its row. */
+/** Usually each line is a row. But if a bracket is still open at its end, the next line belongs to the same row. */
 function rowsOf(source: string): [start: number, end: number][] {
   const rows: [number, number][] = [];
   let start = 0;
@@ -66,7 +66,7 @@ function rowsOf(source: string): [start: number, end: number][] {
 
 const isTableRow = (row: Row) => row.text.trimStart().startsWith('|');
 
-/** The rows, those with several fields on one line cut into one row a field. */
+/** The rows of a prompt. A line with several fields gives one row for each field. */
 function structureRows(source: string, unquoted: string, known: KnownNames): Row[] {
   const speech = maskSpeech(source);
   const rowAt = (start: number, end: number): Row => ({

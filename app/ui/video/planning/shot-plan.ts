@@ -1,5 +1,5 @@
-// The binding plan of a batch shot. Nobody watches a batch, so no issue stops it: issues are worded as reminders, and the
-// fingerprint tells whether prompt, assets or choices have changed since the user looked.
+// The binding plan of a batch shot. Nobody watches a running batch, so issues don't stop it: they are worded as reminders. The
+// fingerprint shows whether prompt, assets or choices have changed since the run was started.
 import { own, stringOf } from '../../../rules/records.ts';
 import { nameKey } from '../../../rules/references.ts';
 import type { ReferenceKind } from '../../kit/contracts/video.ts';
@@ -32,7 +32,7 @@ export const batchMediaType = (asset: Partial<PlanAsset>): ReferenceKind =>
 /** Whether the asset's file is there and saved. */
 export const hasSavedMedia = (asset: PlanAsset): boolean => !asset.mediaMissing && !asset.pendingUpload && !asset.uploading;
 
-/** What the user has entered holds, also when it is empty; else what the voice is called. */
+/** The character of each voice: what the user has entered, even if that is empty, or else what the voice itself says. */
 export function inferredVoiceRoles(assets: readonly PlanAsset[], overrides: VoiceRoles = {}): VoiceRoles {
   const roleOf = (voice: PlanAsset) =>
     stringOf(voice.characterName) ||
@@ -44,7 +44,7 @@ export function inferredVoiceRoles(assets: readonly PlanAsset[], overrides: Voic
   return Object.fromEntries(voices.map(voice => [voice.id, own(overrides, voice.id) ?? roleOf(voice)]));
 }
 
-/** Whether two fingerprints stand for the same order. Reminders in them change with every picture that comes to the library. */
+/** Whether two fingerprints ask for the same video. Reminders don't count: they may change with every picture in the library. */
 export function asksForTheSame(one: string, other: string): boolean {
   const order = (fingerprint: string) => {
     const { source, bindings, media } = JSON.parse(fingerprint);
@@ -55,7 +55,7 @@ export function asksForTheSame(one: string, other: string): boolean {
 
 const TOKEN_TYPES: Record<string, ReferenceKind> = { 图: 'image', 图片: 'image', 音频: 'audio', 视频: 'video' };
 
-/** "@图2" counts places in the request, which only the user's own choice of assets fixes. */
+/** "@图2" means the second picture of the request. That order is fixed only if the user has chosen the assets. */
 function unresolvedTokens(shot: PlannedShot, bindings: readonly Binding[]): string[] {
   return [...shot.text.matchAll(/@(图片|图|音频|视频)(\d+)/g)]
     .filter(([, word = '', place]) => {
@@ -92,7 +92,7 @@ function planShot<A extends PlanAsset>(shot: PlannedShot, library: AssetIndex<A>
   return { ...plan, issues, missing, hardIssues: [], fingerprint, ready: true };
 }
 
-/** Plans any number of shots over one library, which it reads only once. */
+/** Returns a function that plans shots. The library is indexed only once for all of them. */
 export function shotPlanner<A extends PlanAsset>(
   assets: readonly A[],
   voiceRoles: VoiceRoles,

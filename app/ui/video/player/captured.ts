@@ -1,5 +1,5 @@
-// Rows above a prompt that name the references which a task was made with and which its text doesn't mention. Without them they
-// would be sent unnamed, or be lost when the prompt is edited.
+// Adds rows above a prompt for references that belong to the task but aren't mentioned in its text. Without these rows they would
+// be sent unnamed, or be lost when the prompt is edited.
 import { createRefTag, type MediaType, type Referable, tagsIn, typeOfTag, UNNAMED } from '../composer/tags.ts';
 import { uniqueReferenceImages } from '../tasks/images.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
@@ -32,7 +32,7 @@ export function renderEditCapturedReferences(
   putRow(root, 'image', missing('image', uniqueReferenceImages(images)));
 }
 
-/** The same for voices, which a prompt often needs without saying so. */
+/** Adds such a row for voices, which a prompt often needs without mentioning them. */
 export function renderAutomationAudioBindings(_prompt: string, root: HTMLElement, media: readonly ReferenceMediaItem[]): void {
   for (const row of root.querySelectorAll('.captured-references[data-type="audio"]')) row.remove();
   const tags = shownIn(root, 'audio').map(tag => tag.dataset);

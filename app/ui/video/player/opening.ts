@@ -1,6 +1,6 @@
-// One video in the player, from its address to its first frame. Videos come from several places, may be huge, not finished yet, or in
-// a form that this browser can't decode. So the player's silence is watched; when it lasts, or the player gives up, the video is
-// read once as a whole and converted if need be, and when that fails too, the computer's own copy has its turn.
+// Plays one video, from its address to its first frame. Videos come from several places, may be huge or unfinished, or may have a
+// form that this browser can't decode. If the player reports an error or is silent for too long, the video is read once as a
+// whole and converted if necessary. If that fails too, the copy on this computer is played.
 import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { unload } from '../../kit/media/media.ts';
 import { prepare } from '../../kit/media/media-compat.ts';
@@ -19,7 +19,7 @@ import {
 const FIRST_FRAME_MS = 60_000;
 const CONVERTED_MS = 20_000;
 const STALL_MS = 60_000;
-/** Without any word from the player. */
+/** The longest time without an event from the player. */
 const SILENCE_MS = 20_000;
 /** How long the video may take to reach this computer. */
 const SAVING_MS = 600_000;
@@ -35,14 +35,14 @@ interface OpeningOptions {
   player: HTMLVideoElement;
   address: string;
   localCopy: string;
-  /** Videos of projects land on this computer without being asked for. */
+  /** Videos of projects are saved to this computer automatically. */
   savedByItself: boolean;
   notice(text?: string, kind?: NoticeKind, retry?: () => void): void;
-  /** Opens the same video anew. */
+  /** Opens the same video again. */
   again(): void;
 }
 
-/** The task whose video an address gives, or nothing. */
+/** The id of the task whose video has this address, or an empty text. */
 function taskOf(address: string): { id: string; isOriginal: boolean } {
   const named = URL.canParse(address) ? resourceOf(address, location.origin) : null;
   const isOriginal = named?.kind === 'userVideo';
@@ -72,11 +72,11 @@ export class Opening {
   start(): void {
     const { player, notice } = this.options;
     const on = (name: string, heard: () => void) => player.addEventListener(name, heard, { signal: this.over.signal });
-    // "canplay" as well: who pauses a video that waits for data hears nothing of "playing".
+    // "canplay" too: if the user pauses a video that is waiting for data, "playing" never comes.
     for (const name of ['loadeddata', 'canplay', 'playing']) on(name, () => this.frame());
     on('waiting', () => !this.recovering && this.watch());
     on('progress', () => !this.recovering && !this.hasFrame() && this.watch());
-    // A video without a picture that can be drawn.
+    // The video has no picture that this browser can draw.
     on('loadedmetadata', () => !player.videoWidth && void this.recover(false));
     on('error', () => this.failed());
     notice();
@@ -86,7 +86,7 @@ export class Opening {
     this.watch();
   }
 
-  /** Whatever still comes back for this video is dropped. */
+  /** Later answers for this video are ignored. */
   end(): void {
     this.over.abort();
     clearTimeout(this.watchdog);
@@ -98,7 +98,7 @@ export class Opening {
   private play(address: string): void {
     const { player } = this.options;
     player.src = address;
-    // Playing without a click may be refused; the controls are there.
+    // The browser may refuse to play without a click. The user can then press play.
     player.play()?.catch(() => undefined);
   }
 
@@ -134,7 +134,7 @@ export class Opening {
 
   // ---- The watchdog
 
-  /** Called at every sign of life, so it bites after a silence, or when the video's time is up. */
+  /** Each event of the player restarts the timer, so it ends after a silence, or when the video's time is up. */
   private watch(): void {
     clearTimeout(this.watchdog);
     if (this.recovering || this.over.signal.aborted) return;
@@ -200,7 +200,7 @@ export class Opening {
     this.recovering = false;
     const { id, isOriginal } = taskOf(this.active);
     if (this.localCopy) {
-      // It may stem from an older, broken save, which is why the cloud's video had the first try.
+      // The copy is tried last, because it may come from an older save that was broken.
       this.active = this.localCopy;
       this.localCopy = '';
       this.recovered = false;

@@ -76,14 +76,14 @@ const shows = () => {
 };
 const wait = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
 
-describe('a video that does not come', () => {
+describe('a video that can’t be loaded', () => {
   const pending = refuse(409, { code: 'video_result_pending', error: '成片仍在准备' });
   const cases: [what: string, server: () => Promise<Response>, seconds: number, text: string][] = [
     ['a silent server', never, 51, 'source: 视频读取超时，请重试 [重试预览]'],
     ['a trickling server', trickle, 260, 'source: 视频读取超时，请重试 [重试预览]'],
     ['a result that is still prepared', pending, 120, 'source: 成片仍在准备，请稍后重试预览。无需重新生成。 [重试预览]'],
     ['an expired task', refuse(410, {}), 21, 'source: 该视频任务已删除或过期，已从列表移除'],
-    ['a proxy that stumbled', refuse(404, {}), 21, 'source: 视频读取失败（HTTP 404） [重试预览]'],
+    ['a failing proxy', refuse(404, {}), 21, 'source: 视频读取失败（HTTP 404） [重试预览]'],
     [
       'a service out of reach',
       refuse(500, {}),
@@ -91,7 +91,7 @@ describe('a video that does not come', () => {
       'source: 视频服务暂时无法连接（HTTP 500），请稍后重试；若模型列表也无法加载，请检查网络，或在应用菜单导出连接诊断。 [重试预览]',
     ],
   ];
-  test.each(cases)('%s is told in its own words', async (_what, server, seconds, text) => {
+  test.each(cases)('%s has a message of its own', async (_what, server, seconds, text) => {
     reply = server;
     openVideoPreview(VIDEO, '1');
     expect(player.src).toBe(VIDEO);
@@ -100,7 +100,7 @@ describe('a video that does not come', () => {
     expect(player.hasAttribute('src')).toBe(false);
   });
 
-  test('a pending result goes back to being asked about, and only a proof removes a task', async () => {
+  test('a task whose video is being prepared is polled again, and only a clear answer removes a task', async () => {
     reply = pending;
     openVideoPreview(VIDEO);
     await wait(120);
@@ -117,7 +117,7 @@ describe('a video that does not come', () => {
 });
 
 describe('a video that the player refuses', () => {
-  test('is read as a whole once; what then fails too is told', async () => {
+  test('is read once as a whole; if that fails too, the user is told', async () => {
     reply = whole;
     openVideoPreview(VIDEO);
     fails(3);
@@ -133,7 +133,7 @@ describe('a video that the player refuses', () => {
     expect(URL.revokeObjectURL).toHaveBeenCalledWith('blob:https://cloud.test/1');
   });
 
-  test('gives way to the copy on this computer, which has its own second chance', async () => {
+  test('is replaced by the copy on this computer, which also gets a second try', async () => {
     reply = refuse(502, {});
     const copy = 'https://cloud.test/api/library/assets/a1/content?version=1';
     openVideoPreview(VIDEO, '1', copy);
@@ -149,7 +149,7 @@ describe('a video that the player refuses', () => {
   });
 });
 
-test('a video on its way to this computer is waited for, with the share that has come', async () => {
+test('the player waits for a video that is being saved to this computer, and shows the progress', async () => {
   reply = never;
   vi.stubGlobal('DaveduProjects', { enabled: true, id: () => '' });
   vi.stubGlobal('RozudovuLocalFiles', { enabled: true, runtimeReady: true });
@@ -165,7 +165,7 @@ test('a video on its way to this computer is waited for, with the share that has
   expect(notice()).toBe('loading: 正在重新连接视频…');
 });
 
-test('a file of this session plays from memory, other addresses only by the rules, and closing lets go', async () => {
+test('a file of this session plays from memory, other addresses must be allowed, and closing removes the video', async () => {
   const own = 'blob:https://cloud.test/picked';
   openVideoPreview(own);
   expect(player.src).toBe(own);

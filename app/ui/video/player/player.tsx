@@ -1,4 +1,4 @@
-// The large player over the page. It shows one video at a time; what becomes of it there is decided in opening.ts.
+// The large player over the page. It shows one video at a time; opening.ts loads it.
 import './player.css';
 import { render, type VNode } from 'preact';
 import { customerErrorMessage } from '../../../rules/notice.ts';
@@ -26,7 +26,7 @@ export {
 
 const PREVIEW = 'videoModal';
 
-/** Drawn once; videos move in and out. */
+/** Drawn once; `openVideoPreview` puts a video into it. */
 export function PreviewDialog(): VNode {
   return (
     <Modal id={PREVIEW} class="preview" aria-label="视频预览">
@@ -72,8 +72,8 @@ const isOwnObject = (address: string) =>
   /^blob:/i.test(address) && URL.canParse(address) && new URL(address).origin === location.origin;
 
 /**
- * `taskNo` names a download; `localCopy` is played when the video itself can't be read. A file that this page has just taken in
- * plays from its address in memory, which no rule for addresses of the web knows.
+ * `taskNo` gives a download its name. `localCopy` is played when the video itself can't be read. A file that the user has just
+ * added plays from its `blob:` address, which `safePlaybackVideoUrl` doesn't accept.
  */
 export function openVideoPreview(videoUrl: string, taskNo = '', localCopy = ''): void {
   if (!videoUrl) return;
@@ -92,7 +92,7 @@ export function openVideoPreview(videoUrl: string, taskNo = '', localCopy = ''):
     notice: setVideoPreviewNotice,
     again: () => openVideoPreview(videoUrl, taskNo, localCopy),
   });
-  // What was picked on this computer needs no way back to it.
+  // A file from this computer doesn't need a download button.
   download.hidden = isOwnObject(address);
   download.textContent = savedByItself ? '另存副本' : '下载视频';
   download.onclick = () => void downloadVideo(address, taskNo, setPreviewDownloadNotice, { saveAs: savedByItself });

@@ -41,7 +41,7 @@ const finished = (more: object): VideoTaskRecord =>
     ...more,
   }) as unknown as VideoTaskRecord;
 
-test('every picture and clip of a task is named in what is sent, and the task stays as it was', async () => {
+test('the new request names every picture and clip of the task, and the task itself doesn’t change', async () => {
   const images = [
     picture('one', '小明'),
     picture('two', '小明'),
@@ -66,7 +66,7 @@ test('every picture and clip of a task is named in what is sent, and the task st
   expect(element('editPromptModal')?.classList.contains('hidden')).toBe(true);
 });
 
-test('nothing is sent while a picture is on its way, or while the task is not over', async () => {
+test('nothing is sent while a picture is uploading or the task isn’t finished', async () => {
   const task = finished({ prompt: '雨夜', images: [picture('one', '小明', { status: 'uploading' })] });
   taskList.set({ tasks: [task] });
   openEditPromptModal(task);

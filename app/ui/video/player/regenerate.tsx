@@ -1,5 +1,5 @@
-// "修改提示词": a finished task's prompt and references as copies, to be changed and sent again as a further attempt. Nothing here
-// touches the task itself or the composer.
+// "修改提示词": the dialog in which the user changes a finished task's prompt and references and sends them as a new attempt. It
+// works on copies, so the task itself and the composer don't change.
 import './regenerate.css';
 import { render, type VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
@@ -38,7 +38,7 @@ import { editedTask } from './state.ts';
 
 const DIALOG = 'editPromptModal';
 
-/** Only its buttons close it: what was written here is nowhere else. */
+/** Only its buttons close the dialog, not Escape or a click beside it: the changes are stored nowhere else. */
 export function EditPromptDialog(): VNode {
   return (
     <Modal id={DIALOG} class="edit-prompt" aria-labelledby="editPromptTitle">
@@ -99,7 +99,7 @@ const insert = (item: Referable & { status?: string }): void => {
 const bindSubjects = () =>
   autoBindSubjectReferences({ root: root(), assets: [...editedTask.editImages, ...editedTask.editMedia], silent: true });
 
-/** Here as well as on the status line, which lies in the dark behind the dialog. */
+/** Shows the text in the dialog too, because the dialog covers the status line. */
 function refuse(text: string): void {
   const line = element('editRefusal');
   if (line) line.textContent = text;
@@ -199,7 +199,7 @@ export function renderEditReferenceMedia(): void {
   render(items.length ? items : <span class="muted">此任务没有参考音频或视频</span>, list);
 }
 
-/** Stops what plays, and lets go of the files behind it. */
+/** Removes the sounds and clips, which stops them and frees their files. */
 export function disposeEditReferenceMedia(): void {
   const list = element('editReferenceMediaList');
   if (list) render(null, list);
@@ -265,7 +265,7 @@ export async function sendEditedPromptAsReroll(): Promise<void> {
   const prompt = canonicalizeEditSubjectReferences(exportPromptFromEditor(editor, captured), images);
   const fixedPrompt = currentFixedPrompt();
   const requestPrompt = promptForRequest(prompt, fixedPrompt);
-  // The user has looked through these references: what a batch once allowed doesn't bind them any more.
+  // `automationReferences` allows a batch's task only the batch's own references. Here the user has chosen, so it is dropped.
   const accepted = await makeAnew(task, { prompt, images, media, fixedPrompt, requestPrompt, automationReferences: null });
   if (accepted === undefined || editedTask.activeEditTask !== task) return;
   if (accepted) closeModal(DIALOG);

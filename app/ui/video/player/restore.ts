@@ -9,7 +9,7 @@ import { setStatus } from '../status-line.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { renderAutomationAudioBindings } from './captured.ts';
 
-/** False for a task whose references nobody wrote down: the composer keeps its own. */
+/** Returns false if the task's references weren't recorded. The composer then keeps its own. */
 export function restoreTaskReferences(task: VideoTaskRecord): boolean {
   if (task.referencesRecorded === false) return false;
   forgetReferences([...composer.images, ...composer.referenceMedia]);

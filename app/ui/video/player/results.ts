@@ -1,4 +1,4 @@
-// What the player learns about a task while it tries to show its video: that the video isn't there yet, or that it is gone for good.
+// Updates a task when the player can't show its video, because the video isn't ready yet or no longer exists.
 import { messageOf } from '../../../rules/failure.ts';
 import { safePlaybackVideoUrl } from '../../../rules/playback.ts';
 import { downloadVideo } from '../downloads/single.ts';
@@ -14,14 +14,14 @@ type MediaErrorKind = 'unsupported' | 'source' | 'network' | 'aborted' | 'unknow
 
 const KINDS: Record<number, MediaErrorKind> = { 1: 'aborted', 2: 'network', 3: 'unsupported', 4: 'source' };
 
-/** "source" is also what an address gives that answers with an error: it alone proves nothing about the video's form. */
+/** An address that answers with an error also gives "source", so "source" says nothing about the video's format. */
 export const videoMediaErrorKind = (player: Pick<HTMLMediaElement, 'error'>): MediaErrorKind =>
   KINDS[player.error?.code ?? 0] ?? 'unknown';
 
 const USUAL_WAIT_S = 20;
 const WAITS = { shortest: 1_000, longest: 120_000 };
 
-/** The cloud still prepares the video: its task goes back to being asked about. */
+/** The cloud is still preparing the video, so the task is polled again. */
 export function syncTaskToPendingVideoResult(taskId: string, seconds?: number): boolean {
   const task = taskList.tasks.find(({ parentTaskId }) => parentTaskId === taskId.trim());
   if (!task || task.status === 'failed') return false;
@@ -42,7 +42,7 @@ export function syncTaskToPendingVideoResult(taskId: string, seconds?: number): 
 
 const GONE = new Set(['task_deleted', 'video_task_deleted', 'video_task_expired']);
 
-/** True only for a proof: a bare 404 may come from a proxy that stumbled, and must never cost anybody a task. */
+/** True only if the cloud clearly says that the task is gone. A bare 404 may come from a failing proxy. */
 export function isUnavailableUserTaskContentError(error: unknown): boolean {
   const { status, code } = factsOf(error);
   if (status === 410) return true;
@@ -60,7 +60,7 @@ export function removeUnavailableVideoTask(taskId: string): boolean {
   try {
     removeTaskRecordsFromClient([id]);
   } catch (error) {
-    // It has left the list; only the stored copy may bring it back after a restart.
+    // The task has left the list, but its stored copy is still there and may bring it back after a restart.
     unsaved = error;
   }
   dropRunningHistoryWork();

@@ -30,11 +30,11 @@ const LIMIT_MS = 10_000;
 const EVERY_MS = 30_000;
 
 export const announcementState = {
-  /** The key of the preference of the account that it serves. */
+  /** The storage key of the current account's preference. */
   owner: '',
   notice: null as Announcement | null,
   pending: null as { owner: string; done: Promise<void> } | null,
-  /** What this page wrote, for a store that keeps nothing. */
+  /** What this page has written, in case localStorage can't store it. */
   memory: new Map<string, Preference>(),
 };
 

@@ -1,5 +1,5 @@
-// The way to a person: two QR codes that the operators publish. They are read before anybody asks, since whoever needs help
-// should not wait for a picture, and the last ones stay on show while the service can't be reached.
+// Customer service: two QR codes that the operators publish. They are loaded before the dialog opens, so that the user doesn't
+// have to wait for them. While the service can't be reached, the last codes are shown.
 import './contact.css';
 import { render, type VNode } from 'preact';
 import { onPageEvent } from '../../../rules/events.ts';
@@ -60,7 +60,7 @@ const store = () => stored(storedKeys.contactQr(address()));
 
 let cache: Cache | null = null;
 let pending: Promise<void> | null = null;
-/** Raised when the operators have changed a code: what was asked for before says nothing any more. */
+/** Goes up when the operators have changed a code. Answers to earlier requests are then ignored. */
 let epoch = 0;
 let failed = false;
 /** Codes whose picture could not be decoded. */

@@ -1,5 +1,5 @@
-// The cloud keeps a video only for a while. This follows the account's recent tasks, and warns above the task list of finished
-// videos that are about to go and aren't on this computer yet.
+// The cloud keeps a video only for a while. This file reads the account's recent tasks and shows a warning above the task list if
+// the cloud will soon delete finished videos that aren't on this computer yet.
 import { render } from 'preact';
 import { onPageEvent } from '../../../rules/events.ts';
 import { type JsonObject, objectOf, stringOf } from '../../../rules/records.ts';
@@ -51,7 +51,7 @@ function leadTo(tasks: readonly VideoTaskRecord[]): void {
   void openSelectedDownloadModal();
 }
 
-/** Gives the way to the cloud's latest row of a task. */
+/** Returns a function that finds the cloud's latest row of a task. */
 export function installExpiryNotice(): (taskId: string) => JsonObject | undefined {
   let held = { owner: '', rows: new Map<string, JsonObject>() };
   let readAt = 0;
@@ -87,7 +87,7 @@ export function installExpiryNotice(): (taskId: string) => JsonObject | undefine
   async function read(owner: string): Promise<void> {
     reading = true;
     readAt = Date.now();
-    // A failed read changes nothing; a later one is the remedy.
+    // After a failed read everything stays as it is until the next read.
     const reply = await request('/api/user/tasks?limit=100', { timeoutMs: LIMIT_MS }).catch(() => null);
     reading = false;
     if (signedInName() !== owner || !Array.isArray(reply?.tasks)) return;

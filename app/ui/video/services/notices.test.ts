@@ -41,7 +41,7 @@ const contacts = () =>
     card.querySelector('[role=status]')?.textContent,
   ]);
 
-test('contact codes stay on show through an outage, and change when the operators change them', async () => {
+test('contact codes stay visible while the service can’t be reached, and change when the operators change them', async () => {
   await operator.send('PUT', '/api/admin/customer-service', { serviceQr: code('a') });
   installCustomerService();
   await refreshCustomerService();
@@ -77,7 +77,7 @@ test.each([
   expect(validCustomerServiceCache({ serviceQr: '', groupQr, checkedAt: Date.now() - age })).toBe(valid);
 });
 
-test('an announcement opens by itself until it is read, and not again on the day it was put off', async () => {
+test('an announcement opens by itself until it is read, but not again on a day on which it was muted', async () => {
   const shown = () => isModalOpen('announcementDialog');
   await operator.send('PUT', '/api/admin/announcement', { enabled: true, title: '', content: '维护通知' });
   installAnnouncements();

@@ -7,9 +7,9 @@ import { capture } from '../../kit/scope.ts';
 
 interface UpscaleDialogOptions {
   title: string;
-  /** A retry only asks again what became of the present attempt. */
+  /** A retry only asks again for the outcome of the current attempt. */
   resumes: boolean;
-  /** The cloud has nothing left that it could process. */
+  /** The cloud no longer has the video that it would have to process. */
   expired: boolean;
   account(): string;
   retry(): Promise<unknown>;

@@ -22,7 +22,7 @@ function setUp(count: number, answer: (ids: string[]) => Response) {
   return { account, reads, upscale, states: () => tasks.map(task => upscale.primary(task)?.status) };
 }
 
-test('a read that fails half way keeps what it had learned, and the next one waits a minute', async () => {
+test('a read that fails halfway keeps its first results, and the next read comes a minute later', async () => {
   const { reads, upscale, states } = setUp(65, ids =>
     reads.length === 2 ? new Response('', { status: 502 }) : Response.json({ ok: true, jobs: [], inactiveIds: ids }),
   );
@@ -50,7 +50,7 @@ test.each<[{ mediaExpired?: true; retryMode?: string }, string]>([
   document.querySelector('#upscaleDialog')?.remove();
 });
 
-test('what was read for one account says nothing to another', async () => {
+test('what was read for one account isn’t used for another', async () => {
   const jobs = [{ taskId: 't0', status: 'succeeded', attempt: 2 }];
   const { account, upscale, states } = setUp(2, () => Response.json({ ok: true, jobs, inactiveIds: ['t1'] }));
   await upscale.poll();

@@ -1,5 +1,5 @@
-// The cloud may upscale a finished video before it delivers it. While a job governs a task, only that job's finished attempt may
-// be played, saved or downloaded; so everything that shows or fetches a video asks `primary` first.
+// The cloud may upscale a finished video before it delivers it. While a task has an upscaling job, only that job's finished
+// attempt may be played, saved or downloaded. So everything that shows or fetches a video asks `primary` first.
 import { onPageEvent } from '../../../rules/events.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { isObject, objectOf, own, stringOf } from '../../../rules/records.ts';
@@ -16,7 +16,7 @@ type Task = Partial<
   Pick<VideoTaskRecord, 'parentTaskId' | 'projectId' | 'status' | 'mediaExpired' | 'localResult' | 'upscaleDelivery'>
 >;
 
-/** A job with the address of its result; or "checking": nobody knows yet whether a finished task has one. */
+/** A job with the address of its result. "checking" means that it isn't known yet whether the finished task has a job. */
 export type Delivery = Partial<VideoUpscaleJob> & { taskId: string; status: string; contentUrl?: string };
 
 const PATH = '/api/user/video-upscales';
@@ -28,7 +28,7 @@ const IDS_PER_READ = 30;
 const UNREADABLE = '暂时无法读取视频处理状态';
 
 const LABELS: Record<string, string> = { succeeded: '生成完成', failed: '视频处理失败', uncertain: '结果核对中' };
-/** Tasks whose upscaled result the cloud is asked for. */
+/** The states in which a task may have an upscaled result. */
 const FINISHED = new Set(['succeed', 'succeeded', 'success', 'completed']);
 
 const account = (): string => window.DaveduProjects?.owner() ?? '';

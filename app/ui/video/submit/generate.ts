@@ -1,4 +1,4 @@
-// One click on the generate button: what the composer says becomes paid tasks of the queue, or the status line says why not.
+// Handles a click on the generate button: makes paid tasks of what is in the composer, or says on the status line why not.
 import { messageOf } from '../../../rules/failure.ts';
 import { customerErrorMessage } from '../../../rules/notice.ts';
 import { money, moneyText } from '../../../rules/prices.ts';
@@ -33,7 +33,7 @@ export async function handleGenerateClick(): Promise<void> {
   }
 }
 
-/** Makes the tasks of one click. Every reason against it is said on the status line, and nothing is queued then. */
+/** Makes the tasks of one click. If something speaks against it, nothing is queued and the status line says why. */
 export async function generate(): Promise<void> {
   if (submissionQueue.isGenerating) return;
   if (projectEditor.projectEditorRestoring) return setStatus('项目草稿正在读取，请稍候');

@@ -1,6 +1,6 @@
-// The one line in which every paid video task of the page waits. Tasks are stored before anything is sent, start in the order
-// in which they were made, and all wait when the cloud is full. A task leaves the status "queued" before its submission first
-// waits for anything, so no pass of the queue can start it twice.
+// The queue of all paid video tasks of the page. Tasks are stored before anything is sent, start in the order in which they were
+// made, and all wait when the cloud is full. A task leaves the status "queued" before its submission first waits for anything, so
+// the queue can't start it twice.
 import { messageOf } from '../../../rules/failure.ts';
 import { backOff } from '../../../rules/waits.ts';
 import { refreshLoginStatus } from '../account/credits.ts';
@@ -38,7 +38,7 @@ import {
 const SLOW_RECEIPT_MS = 4_000;
 const UNBOUNDED_WAIT_MS = 1_000;
 const MOST_CAPACITY_RETRIES = 6;
-/** Refusals that the cloud makes before it admits a task: after them it takes the same key again. */
+/** With these codes the cloud refuses a task before accepting it, so the same key may be sent again. */
 const CAPACITY_CODES = new Set([
   'submission_capacity',
   'media_preparation_capacity',
@@ -50,11 +50,11 @@ interface EnqueueOptions {
   /** The new tasks stand directly above this one. */
   insertAfter?: VideoTaskRecord | null;
   statusText?: string;
-  /** The clear generation that the caller saw. */
+  /** The clear generation that the caller saw. If the task list was cleared after that, nothing is queued. */
   generation?: number;
 }
 
-/** Queues all of the tasks or none. */
+/** Queues the tasks, except those that were cancelled or cleared. If one of them is invalid, none is queued. */
 export function enqueueTasks(tasks: readonly VideoTaskRecord[], options: EnqueueOptions = {}): boolean {
   const current = taskList.taskClearGeneration;
   if (!tasks.length || taskList.taskClearInFlight || (options.generation ?? current) !== current) return false;
@@ -97,7 +97,7 @@ function validateNew(task: VideoTaskRecord): void {
   );
 }
 
-/** New tasks stand on top, the last one first; copies of an earlier task stand with it. */
+/** Puts new tasks at the top or above the given one, the last one first. Copies of an earlier task go next to it. */
 function insert(tasks: readonly VideoTaskRecord[], above: VideoTaskRecord | null | undefined): void {
   const bases = new Set(tasks.filter(isDuplicateGeneratedTask).map(task => taskNoBase(displayTaskNo(task))));
   const [base] = bases.size === 1 ? bases : [];
@@ -108,11 +108,11 @@ function insert(tasks: readonly VideoTaskRecord[], above: VideoTaskRecord | null
   if (base) sortTaskListByDuplicateLabels();
 }
 
-// ---- Starting what waits
+// ---- Starting waiting tasks
 
 const SLOTS = 2;
 
-/** Two tasks at most prepare their references. A batch shot that only waits for the cloud's receipt gives its place back. */
+/** At most two tasks prepare their references at a time. A batch shot that only waits for the cloud's receipt doesn't count. */
 export function availableProcessingSlots(): number {
   const held = taskList.tasks.filter(
     task =>
@@ -128,16 +128,16 @@ export const queuedTasksInOrder = (): VideoTaskRecord[] =>
     .sort((a, b) => (a.queueSeq || 0) - (b.queueSeq || 0));
 
 let holdBegan = 0;
-/** A clock that shows less than it did when the hold began has been set back: its end may be hours away. */
+/** How long the queue still waits for a full cloud. If the clock was set back, not at all: the end could be hours away. */
 export const capacityHold = (): number =>
   Date.now() < holdBegan ? 0 : (submissionQueue.submissionCapacityUntil ?? 0) - Date.now();
 
 /** Safe to call at any time and from anywhere. */
 export function processTaskQueue(): void {
   const key = taskStorageKey();
-  // Nothing is paid for whose record can't be kept.
+  // No task is paid for while its record can't be stored.
   if (taskList.taskStorageModuleUnavailable || taskList.taskClearInFlight || !key || taskList.taskStorageReadyKey !== key) return;
-  // Nobody else would write down what waits: another page, or the next start, would look for it in vain.
+  // If storing has failed before, try again. Without it another page, or the next start, wouldn't find the waiting tasks.
   if (DaveduTaskRecordStore.failure(key)) persistTaskList();
   const hold = capacityHold();
   if (hold > 0) {
@@ -150,7 +150,7 @@ export function processTaskQueue(): void {
     if (!slots) break;
     const wait = automationSubmissionDelay(task);
     if (wait > 0) {
-      // What the task waits for may be something else by now, and stands on its card.
+      // Redraw the card: it says what the task waits for, and that may have changed.
       taskList.changed();
       scheduleTaskQueue(wait);
       continue;
@@ -160,10 +160,10 @@ export function processTaskQueue(): void {
   }
 }
 
-/** From here on the queue sends by itself whatever may be sent. */
+/** From now on the queue runs whenever `sendable` reports that something may be sent. */
 export const startTaskQueue = (): void => void sendable.onChange(processTaskQueue);
 
-/** One check is armed at a time. A shorter wait that comes later is dropped: every end of a submission runs the queue anyway. */
+/** Only one timer runs at a time. A later call with a shorter delay is ignored: the queue also runs after every submission. */
 export function scheduleTaskQueue(delay = Number.POSITIVE_INFINITY): void {
   const queue = submissionQueue.legacyTaskQueue;
   if (queue.queueTimer) return;
@@ -205,7 +205,7 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
 
   const isActive = () => taskIsActive(task, generation);
   try {
-    // Whatever goes wrong while an answer is put on the card must not make an accepted task look refused.
+    // The answer is applied further down: an error while showing it must not make an accepted task look refused.
     const outcome = await sendOwn(task).then(
       result => () => applyResult(task, result, no),
       async (error: unknown) => {
@@ -213,14 +213,14 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
         if (obstacle && obstacle !== 'balance') return () => putBack(task, '本次尚未提交，等待继续');
         return () => {
           applyFailure(task, error, no, isActive);
-          // The cloud keeps its refusal with the key: once there is money again, the shot needs another task.
+          // The cloud keeps its refusal with the key. Once there is money again, the shot needs a new task.
           if (obstacle) window.DaveduBatchRunner?.freeShot(task);
-          // The user has deleted its card in another page: no model has failed with it, and it must not come back.
+          // The user has deleted the card in another page. This is no failure of the model, and the card must not come back.
           else if (isTaskDeletedError(error)) dropDeletedTask(task);
         };
       },
     );
-    // The cloud keeps what it recorded; a card that is gone gets no result.
+    // If the card is gone by now, it gets no result. The cloud keeps its own record.
     if (isActive()) outcome();
   } finally {
     clearTimeout(slow);
@@ -230,25 +230,25 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
   }
 }
 
-/** What has kept a shot from being sent, other than itself. */
+/** Finds what has kept a batch shot from being sent, if it wasn't the shot itself. */
 async function obstacleBefore(task: VideoTaskRecord, error: unknown): Promise<Obstacle | undefined> {
   const { taskId, generationFailed } = factsOf(error);
   if (!batchIdOf(task) || taskId || generationFailed || isFull(error)) return undefined;
   const obstacle = findObstacle(task, error);
   if (!isDerodoSubmissionTimeout(error)) return obstacle;
-  // It may have arrived: the run waits all the same, and the task is looked up.
+  // The request may have arrived, so the task is looked up and not put back. An obstacle still makes the run wait.
   void obstacle.then(found => (task.cutOff = found === 'line'));
   return undefined;
 }
 
-/** What another page may have sent already is looked up like any task whose receipt is missing. */
+/** Sends the task, unless another page may have sent it. Then it is looked up like any task whose receipt is missing. */
 async function sendOwn(task: VideoTaskRecord): Promise<SubmissionResult> {
   const wasClaimed = isClaimed(task);
   if ((await ownsTask(task)) && (wasClaimed || (await isUnsent(task)))) return submitDerodoTaskWithRecovery(task);
   throw new VideoFailure('任务正在另一页面提交', { submissionOutcomeUnknown: true });
 }
 
-/** A shot that has waited since the page was opened may have been sent from another one meanwhile. */
+/** Asks the cloud, because a shot that was waiting when this page was opened may have been sent from another page. */
 async function isUnsent(task: VideoTaskRecord): Promise<boolean> {
   try {
     return (await lookupSubmission(task.idempotencyKey)).state === 'not_found';
@@ -258,7 +258,7 @@ async function isUnsent(task: VideoTaskRecord): Promise<boolean> {
   }
 }
 
-/** The history may have finished the task while its receipt was still under way; a late answer never winds it back. */
+/** The cloud's history may have finished the task before its receipt arrives. The late receipt must not reset it. */
 const isSettled = (task: VideoTaskRecord) =>
   Boolean(task.parentTaskId) && (task.status === 'succeed' || task.status === 'failed');
 
@@ -266,7 +266,7 @@ function applyResult(task: VideoTaskRecord, result: SubmissionResult, no: string
   const settled = isSettled(task) && task.parentTaskId === result.id;
   task.capacityRetries = 0;
   attachSubmittedTaskIdentity(task, result.id);
-  // The stored list names the accepted task by the cloud's id before anything else happens.
+  // First of all, store the accepted task with the cloud's id.
   persistSubmittedTaskId(task);
   if (settled) {
     recordTaskRequest(task, result);
@@ -336,12 +336,12 @@ function isFull(error: unknown): boolean {
   return [429, 503].includes(status) && videoSubmitted === false && CAPACITY_CODES.has(code);
 }
 
-/** Puts a task back in line that the cloud was too full to admit, and lets everything else wait with it. */
+/** If the cloud was too full to accept the task, puts it back into the queue and makes all others wait too. */
 export function deferCapacitySubmission(task: VideoTaskRecord, error: unknown): boolean {
   if (!isFull(error)) return false;
   const { retryAfterMs } = factsOf(error);
   const count = Math.min(MOST_CAPACITY_RETRIES, (task.capacityRetries ?? 0) + 1);
-  // Pages that were refused together must not come back together.
+  // The random part keeps pages that were refused together from trying again at the same moment.
   const wait = Math.max(retryAfterMs || 5_000, backOff.capacity(count)) + Math.floor(Math.random() * 2_000);
   submissionQueue.set({ submissionCapacityUntil: Date.now() + Math.max(capacityHold(), wait) });
   holdBegan = Date.now();

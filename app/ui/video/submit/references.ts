@@ -1,6 +1,6 @@
-// Before a paid task is sent, every reference in it must have a public address that serves its bytes: the generation service
-// fetches them without anybody's session. References of other origins stay as they are; those of this origin are probed, or
-// read and uploaded anew when they are private, expired or not yet in the form that the service expects.
+// Before a paid task is sent, every reference in it must have a public address, because the generation service fetches the files
+// without a login. References of other origins stay as they are. Those of this origin are checked, and uploaded again if they are
+// private, expired or not yet in the form that the service expects.
 import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { messageOf } from '../../../rules/failure.ts';
 import { isId } from '../../../rules/records.ts';
@@ -76,7 +76,7 @@ function asRefusal(error: unknown, { item, index }: TaskReference, label: string
 
 // ---- One upload for all shots that use the same version of a library asset
 
-/** What an item gets from an upload that another task has made. */
+/** The fields that an item takes over from an upload made for another task. */
 type Receipt = Pick<AnyItem, 'url' | 'status' | 'error' | 'imageNormalization' | 'audioNormalization' | 'mimeType'>;
 
 interface Publication {
@@ -93,7 +93,10 @@ const addressOf = (item: AnyItem, type: string): string =>
 const isReady = (item: AnyItem, type: string) => (item.status ?? (type === 'image' ? 'ok' : '')) === 'ok';
 const isGone = (error: unknown) => [404, 410].includes(factsOf(error).status ?? 0);
 
-/** Only a numbered version never changes; an edited file or an asset without version gets the full treatment each time. */
+/**
+ * The item's address if its content can never change, or an empty text. Only numbered versions in the library never change.
+ * Edited files and assets without a version are prepared again each time.
+ */
 function immutableAddress(item: AnyItem, type: string): string {
   const address = addressOf(item, type);
   if (!signedInName() || item.originalFile || !isReady(item, type) || !URL.canParse(address, location.href)) return '';
@@ -120,7 +123,7 @@ export async function reusePreparedLibraryReference(task: VideoTaskRecord, refer
     const wasReady = known.ready;
     try {
       const receipt = await known.receipt;
-      // Those who came while it was made share its first probe; whoever comes later asks whether it is still there.
+      // Tasks that waited while the upload was made use it right away. Later ones first check that the file still exists.
       if (wasReady) await checkUploadedReferenceMedia(receipt.url ?? '', type);
       Object.assign(item, receipt);
       return;
@@ -208,7 +211,7 @@ interface OwnSource {
   private: boolean;
 }
 
-/** Where the item lies on this origin. An address elsewhere is left alone to the letter: a signed one breaks when rewritten. */
+/** Where the item is on this origin. An address of another origin is never changed: that would break a signed one. */
 function sourceOf(item: AnyItem, type: Kind): OwnSource | 'foreign' {
   const address = addressOf(item, type);
   const url = URL.canParse(address, location.href) ? new URL(address, location.href) : null;
@@ -255,7 +258,7 @@ async function upload(item: AnyItem, type: Kind, file: File): Promise<void> {
   form.append('file', file, file.name || item.originalName || item.name);
   form.append('originalName', item.originalName || item.name || 'media');
   if (type !== 'image') form.append('mediaType', type);
-  // The upload returns only addresses that it has probed.
+  // No check is needed after this: the upload returns only addresses that it has checked itself.
   const reply = await api<UploadReply>(type === 'image' ? '/api/upload-image' : '/api/upload-media', {
     method: 'POST',
     body: form,

@@ -1,4 +1,4 @@
-// Regeneration makes a new paid task in place of an old one or beside it, only when the user asks and the old outcome is certain.
+// Makes a new paid task in place of an old one or beside it: only when the user asks, and only when the old outcome is certain.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { words } from '../../../rules/task-status.ts';
 import { currentFixedPrompt, promptForRequest, stripFixedPromptFromEnd } from '../composer/drafts.ts';
@@ -25,7 +25,7 @@ import { taskSelection } from '../tasks/selection.ts';
 import { taskList } from '../tasks/state.ts';
 import { processTaskQueue } from './queue.ts';
 
-/** What is given, even when it is empty, takes the place of the old task's value. */
+/** Values that are given, even empty ones, replace those of the old task. */
 interface RegenerateOverrides {
   label?: string;
   prompt?: string;
@@ -42,7 +42,10 @@ const idsOf = (task: Known): string[] => [task.localId, task.parentTaskId ?? '']
 const firstId = (task: Known): string => idsOf(task)[0] ?? displayId(task);
 const groupOf = (task: Known): string => task.versionGroupId || firstId(task);
 
-/** Tells of any task whether a regeneration of it is unfinished, restored or not. Ask for many tasks with one call. */
+/**
+ * Returns a function that says whether a task has an unfinished regeneration, even one that is stored but no card yet. For many
+ * tasks, call this once.
+ */
 export function pendingResubmissions(): (task: VideoTaskRecord) => boolean {
   const shown = new Set(taskList.tasks.flatMap(idsOf));
   const open = (task: Known) => !words.settled.has(String(task.status ?? '').toLowerCase()) && !taskIsCancelled(task);
@@ -83,7 +86,7 @@ export function buildReplacementTask(sourceTask: VideoTaskRecord, overrides: Reg
     options: { ...sourceTask.options, resolution: taskResolutionFor(model, sourceTask.options?.resolution) },
     requestIndex: sourceTask.requestIndex || 1,
     count: 1,
-    // The list is in order of time, and the new attempt keeps the old one's place.
+    // The list is sorted by time. With the old task's time, the new one takes its place.
     insertTime: sourceTask.time || Date.now(),
     projectId: sourceTask.projectId || '',
     versionGroupId: groupOf(sourceTask),
@@ -122,7 +125,7 @@ export function regenerateTask(sourceTask: VideoTaskRecord, overrides: Regenerat
   });
   claimTask(task);
   persistTaskList();
-  // Only after the new task is on its way to the disk: whatever ends the page now, one of the two comes back.
+  // Mark the old task as replaced only when the new one is being stored: even if the page ends now, one of the two comes back.
   if (!versions) rememberReplacedTask(sourceTask);
   window.DaveduBatchRunner?.authoriseRetry(task, overrides.prompt !== undefined);
   setStatus(label ? `任务 #${label} 已加入等待队列` : '任务已加入等待队列');
@@ -130,10 +133,13 @@ export function regenerateTask(sourceTask: VideoTaskRecord, overrides: Regenerat
   return true;
 }
 
-/** The tasks that the user has just asked to make anew. */
+/** Tasks that the user has just asked to make again, while other pages' tasks are being checked. */
 export const askedAnew = new WeakSet<VideoTaskRecord>();
 
-/** The user's own press. Another page may have made the task anew already. Gives nothing while an earlier press is being answered. */
+/**
+ * Called when the user presses the button. Refuses if another page has already made the task again. Returns undefined while an
+ * earlier press is still being answered.
+ */
 export async function makeAnew(task: VideoTaskRecord, overrides?: RegenerateOverrides): Promise<boolean | undefined> {
   if (askedAnew.has(task)) return undefined;
   askedAnew.add(task);
@@ -142,7 +148,7 @@ export async function makeAnew(task: VideoTaskRecord, overrides?: RegenerateOver
   await meetShots().catch(() => undefined);
   askedAnew.delete(task);
   taskList.changed();
-  // The other page's video may even be finished by now. Whoever pressed didn't know of it.
+  // Another page may even have finished its video by now. That counts too, because the user didn't know of it.
   const isMade = (other: VideoTaskRecord) => !seen.has(other) && other.status === 'succeed' && groupOf(other) === groupOf(task);
   if (taskList.tasks.some(isMade)) {
     setStatus(RESUBMITTED, true);

@@ -1,4 +1,4 @@
-// What the submission queue waits for.
+// The state of the submission queue.
 import { Store } from '../store.ts';
 
 type Timer = ReturnType<typeof setTimeout>;
@@ -6,9 +6,9 @@ type Timer = ReturnType<typeof setTimeout>;
 class SubmissionQueue extends Store {
   /** True for a moment after a press of the generate button. */
   readonly isGenerating: boolean = false;
-  /** The cloud is full: until then nothing is sent. */
+  /** Nothing is sent before this time, because the cloud was full. */
   readonly submissionCapacityUntil: number = 0;
-  /** How the batch runner's tasks are spaced. */
+  /** The queue's timer, and what spaces the batch runner's tasks. */
   readonly legacyTaskQueue: {
     queueTimer?: Timer | null;
     nextSubmissionAt?: number;

@@ -23,7 +23,7 @@ async function start(account?: string): Promise<[World, Page]> {
 const asked = (world: World, input: string | URL | Request, init?: RequestInit) =>
   new Request(input instanceof Request ? input : new URL(input, world.cloud.hosts.cloud), init);
 
-/** Lets the replies of a path take long. */
+/** Delays the replies of a path. */
 function slow(world: World, path: string, ms = 10_000) {
   const quick = world.person.fetch;
   world.person.fetch = async (...args) => {
@@ -65,7 +65,7 @@ test('two tasks are prepared at a time, in the order in which they were made', a
   expect(posts(world).map(post => post.headers['idempotency-key'])).toEqual(tasks.map(task => task.idempotencyKey));
 });
 
-test('a full service holds the whole queue and gets the same key again', async () => {
+test('while the cloud is full the whole queue waits, and then the same key is sent again', async () => {
   const [world, page] = await start();
   world.cloud.arm('video.capacity', { match: POST, status: 429, code: 'request_capacity' });
   const [first, second] = generate(page, { count: 2 }) as [VideoTaskRecord, VideoTaskRecord];
@@ -73,7 +73,7 @@ test('a full service holds the whole queue and gets the same key again', async (
   expect(first).toMatchObject({ status: 'queued', error: '提交繁忙，正在排队重试，本次尚未受理', capacityRetries: 1 });
   const before = posts(world).length;
   generate(page);
-  // 429 without a time of its own means a minute.
+  // A reply 429 that names no time means a wait of one minute.
   await page.pass(58_000);
   expect(posts(world)).toHaveLength(before);
   await page.pass(5_000);
@@ -82,7 +82,7 @@ test('a full service holds the whole queue and gets the same key again', async (
   expect(page.list.taskList.tasks.every(task => task.parentTaskId)).toBe(true);
 });
 
-test('a hold ends when the clock is set back', async () => {
+test('the queue stops waiting for a full cloud when the clock is set back', async () => {
   const [world, page] = await start();
   world.cloud.arm('video.capacity', { match: POST, status: 429, code: 'request_capacity' });
   const [task] = generate(page);
@@ -93,7 +93,7 @@ test('a hold ends when the clock is set back', async () => {
   expect(task?.parentTaskId).toBeTruthy();
 });
 
-test('nothing is sent when the task can’t be written down', async () => {
+test('nothing is sent when the task can’t be stored', async () => {
   const [world, page] = await start();
   vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('full', 'QuotaExceededError');
@@ -191,7 +191,7 @@ test('a reference that can’t be read stops the task before anything is paid', 
   });
 });
 
-test('a task of an account that has left is never sent', async () => {
+test('a task is never sent after its account has left the page', async () => {
   const [world, page] = await start();
   withLibrary(world);
   slow(world, '/api/upload-image');
@@ -203,7 +203,7 @@ test('a task of an account that has left is never sent', async () => {
   expect(posts(world)).toEqual([]);
 });
 
-test.each([true, false])('a second page never pays again for what the first one prepares (locks: %s)', async withLocks => {
+test.each([true, false])('a second page never pays again for tasks that the first one prepares (locks: %s)', async withLocks => {
   const world = await createWorld('demo', { withLocks });
   const first = await world.open();
   await first.pass(100);

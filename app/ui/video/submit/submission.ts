@@ -54,11 +54,11 @@ export interface SubmissionResult {
 }
 
 interface SubmitOptions {
-  /** Whether the submission is still wanted. Whoever passes it keeps the task's record by itself. */
+  /** Whether the submission is still wanted. A caller that passes this must store the task's record itself. */
   isActive?: () => boolean;
 }
 
-/** What the queue calls. Recovering an uncertain outcome is never a second submission: it is a lookup by the task's key. */
+/** Called by the queue. An uncertain outcome is recovered by looking the task up by its key, never by sending it again. */
 export const submitDerodoTaskWithRecovery = (task: VideoTaskRecord): Promise<SubmissionResult> => submitDerodoTask(task);
 
 export async function submitDerodoTask(task: VideoTaskRecord, { isActive }: SubmitOptions = {}): Promise<SubmissionResult> {
@@ -95,7 +95,7 @@ export async function submitDerodoTask(task: VideoTaskRecord, { isActive }: Subm
   };
   const reply = await waitForAutomationRequestTurn(task, async dispatching => {
     stillWanted();
-    // From here on a window that closes leaves a task to be looked up, not one to be sent again.
+    // Once this is stored, a task whose window closes is looked up later, and not sent again.
     task.submissionPhase = 'dispatching';
     try {
       if (!isActive) await storeTask();
@@ -117,7 +117,7 @@ export async function submitDerodoTask(task: VideoTaskRecord, { isActive }: Subm
   return readReceipt(objectOf(reply), chat);
 }
 
-/** What is certain before anything is read or uploaded. The references stay in the task, so another model may take them. */
+/** Refuses what the model certainly can't take, before files are read. The references stay in the task: another model may fit. */
 function refuseEarly(task: VideoTaskRecord, model: string): void {
   validateTaskModelCatalog(model);
   validateTaskReferenceCapabilities(model, task.images, task.media);
@@ -136,7 +136,7 @@ const validateReady = (task: VideoTaskRecord, model: string): void =>
     ratioOf(task),
   );
 
-/** Without a durable record a paid task could be lost or sent twice: then nothing is sent. */
+/** Stores the task, or throws: without a stored record a paid task could be lost or sent twice. */
 async function storeTask(): Promise<void> {
   const refused = () => new VideoFailure(taskPersistenceFailureMessage(), { videoSubmitted: false, preSubmitValidation: true });
   if (!persistTaskList()) throw refused();
@@ -228,7 +228,7 @@ function chatBody(task: VideoTaskRecord, model: string, media: readonly Submitte
 function readReceipt(reply: Reply, chat: boolean): SubmissionResult {
   if (reply.reconciliation_required === true) {
     const id = taskId(reply, 'tracking');
-    // Without an id to follow, the task's own key is the only way to it.
+    // Without an id to follow, the task can only be looked up by its own key.
     if (!id) throw new VideoFailure(derodoReconciliationMessage(reply), { submissionOutcomeUnknown: true });
     return { id, task_id: id, reconciliationRequired: true, error: derodoReconciliationMessage(reply), response: reply };
   }
@@ -254,7 +254,7 @@ function readChatReceipt(reply: Reply): SubmissionResult {
   return { id, task_id: id, response: reply };
 }
 
-/** The answer's words may be a JSON text that holds the result. */
+/** The text of a chat answer may itself be JSON that holds the result. */
 function embeddedObject(reply: Reply): Reply {
   const choices = Array.isArray(reply.choices) ? reply.choices : [];
   const { content } = objectOf(objectOf(choices[0]).message);
@@ -271,7 +271,7 @@ export const generationResultIsPending = (payload: unknown): boolean =>
     stringOf(fieldOf(payload, 'status', 'state')).trim(),
   );
 
-/** Whether a failure leaves open that the cloud has accepted the task. */
+/** Whether the cloud may have accepted the task in spite of the failure. */
 export function isDerodoSubmissionTimeout(error: unknown): boolean {
   const { videoSubmitted, preSubmitValidation, generationFailed, submissionOutcomeUnknown, status = 0 } = factsOf(error);
   if (videoSubmitted === false || preSubmitValidation || generationFailed) return false;
@@ -297,7 +297,7 @@ export function failureSummary(error: unknown): object {
   };
 }
 
-/** A lost record never changes an outcome. */
+/** Never throws: a record that can't be written must not change the outcome. */
 export function recordTaskRequest(task: VideoTaskRecord, data: { failure?: object; tasks?: unknown } | SubmissionResult): void {
   if (!taskIsActive(task) || !authState.authenticated) return;
   const { failure, tasks } = data as { failure?: object; tasks?: unknown };

@@ -1,4 +1,4 @@
-// Whether a task is still the page's concern.
+// Tells whether a task is still in the page's list, and whether it was cancelled.
 import { type Identified, taskSelectionKey } from './keys.ts';
 import type { VideoTaskRecord } from './record.ts';
 import { taskList } from './state.ts';

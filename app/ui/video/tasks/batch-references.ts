@@ -1,4 +1,4 @@
-// What a task of the batch runner may be sent with. Tasks without `automationReferences` pass unchanged.
+// Selects the references that a task of the batch runner may be sent with. Other tasks have no `automationReferences`.
 import { isObject, stringOf } from '../../../rules/records.ts';
 import { nameKey } from '../../../rules/references.ts';
 import type { ReferenceKind } from '../../kit/contracts/video.ts';
@@ -21,7 +21,7 @@ export const distinctIds = (list: readonly unknown[] | undefined) => [
   ...new Set((Array.isArray(list) ? list : []).map(id => stringOf(id).trim()).filter(Boolean)),
 ];
 
-/** Stored tasks come back with whatever an older version wrote. */
+/** The bindings of stored tasks may have any form, because older versions wrote them. */
 export const bindingsOf = (references: References) =>
   (references?.bindings ?? []).filter(isObject).map(({ assetId, name, type, automatic }) => ({
     assetId: stringOf(assetId).trim(),

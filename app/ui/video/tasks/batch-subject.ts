@@ -1,4 +1,4 @@
-// The "主体" block with which older batch prompts name their pictures: "主体：林雨=@，客厅=@". Such prompts are read, never made.
+// Older batch prompts name their pictures in a "主体" block: "主体：林雨=@，客厅=@". The program reads such prompts, but writes none.
 import { nameKey } from '../../../rules/references.ts';
 
 interface SubjectInfo {
@@ -19,7 +19,7 @@ const fieldName = (part: string) => /^([^=]+)=\s*@\s*$/.exec(part)?.[1]?.trim() 
 const partsOf = (line: string) => line.split(SEPARATORS).filter((part, index) => index % 2 === 0 && part.trim());
 const isBindingLine = (line: string) => !PROMPT_WORD.test(line) && partsOf(line).length > 0 && partsOf(line).every(fieldName);
 
-/** Where the block's fields stand: in which lines, and from where to where in each. */
+/** The lines of the block, and the start and end of the fields in each. */
 function subjectBlock(lines: readonly string[]): { line: number; start: number; end: number }[] {
   const first = lines.findIndex(line => HEADER.test(line));
   const header = lines[first];
@@ -37,7 +37,7 @@ function subjectBlock(lines: readonly string[]): { line: number; start: number; 
   return block;
 }
 
-/** Only the fields that a line begins with count: a "名称=@" further on is prose. */
+/** Only fields at the start of a line count. A "名称=@" after other text belongs to the prompt. */
 function leadingNames(line: string): string[] {
   const names = partsOf(line).map(fieldName);
   return names.includes('') ? names.slice(0, names.indexOf('')) : names;

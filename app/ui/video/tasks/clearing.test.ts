@@ -9,7 +9,7 @@ const DELETE = { method: 'DELETE', path: '/api/user/tasks' };
 let world: World;
 let page: Page;
 let asked: { title: string; description: string; note: string }[];
-/** What happens while the question stands on the screen. */
+/** What happens while the question is open. */
 let meanwhile: () => void;
 beforeEach(async () => {
   world = await createWorld();
@@ -31,7 +31,7 @@ const openProject = (id: string) => {
   page.window.DaveduProjects = project;
 };
 
-test('clearing a project removes what the question was about, and nothing that came meanwhile', async () => {
+test('clearing a project removes the confirmed tasks, and keeps tasks that are added while the question is open', async () => {
   openProject('p2');
   const [elsewhere] = generate(page);
   openProject('p1');
@@ -52,7 +52,7 @@ test('clearing a project removes what the question was about, and nothing that c
   ]);
 });
 
-test('the whole account is cleared in the cloud first, or not at all', async () => {
+test('the list of an account is cleared only after the cloud has cleared its own', async () => {
   generate(page, { count: 2 });
   await page.pass(MINUTE);
   const generation = page.list.taskList.taskClearGeneration;
@@ -72,7 +72,7 @@ test('the whole account is cleared in the cloud first, or not at all', async () 
   expect(cards()).toHaveLength(1);
 });
 
-test('selected cards go in hundreds, and a refusal keeps the rest', async () => {
+test('selected cards are deleted in groups of a hundred, and stay if the cloud refuses', async () => {
   const tasks = generate(page, { count: 4 });
   await page.pass(MINUTE);
   const many = Array.from({ length: 250 }, (_, n) => ({
@@ -97,7 +97,7 @@ test('selected cards go in hundreds, and a refusal keeps the rest', async () => 
   expect(cards()).toHaveLength(4);
 });
 
-test('a card that was refused and is deleted in one page leaves the other one too, which would write it back', async () => {
+test('a refused card that is deleted in one page also leaves the other page, which would store it again', async () => {
   world.cloud.arm('refuse', { status: 402, match: POST });
   generate(page);
   await page.pass(1000);
@@ -110,7 +110,7 @@ test('a card that was refused and is deleted in one page leaves the other one to
   expect(other.list.taskList.tasks).toEqual([]);
 });
 
-test('a shot whose card is deleted can be made again, also after the cloud refused it under a number of its own', async () => {
+test('a shot whose card is deleted can be generated again, even if its failed task has an id in the cloud', async () => {
   const freeShot = vi.fn();
   page.window.DaveduBatchRunner = { freeShot };
   world.cloud.arm('video.fail', { match: POST, atOnce: true });
@@ -122,7 +122,7 @@ test('a shot whose card is deleted can be made again, also after the cloud refus
   expect(freeShot.mock.calls).toEqual([[task, true]]);
 });
 
-test('a regenerated video is a further version in its project, and waits for the one before', async () => {
+test('in a project, a regenerated video is a new version, and only one is generated at a time', async () => {
   openProject('p1');
   const [source] = generate(page);
   await page.pass(MINUTE);
@@ -142,7 +142,7 @@ test('a regenerated video is a further version in its project, and waits for the
   expect(regenerateTask(source!)).toBe(false);
 });
 
-test('without projects a regeneration takes the place of its card, which never comes back', async () => {
+test('without projects, a regenerated video replaces its card, and the old card never comes back', async () => {
   const [source] = generate(page);
   await page.pass(MINUTE);
   page.regeneration.regenerateTask(source!);

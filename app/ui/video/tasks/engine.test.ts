@@ -13,7 +13,7 @@ async function openPage(world: World): Promise<Page> {
   return page;
 }
 
-/** However the click ended: one task and one charge at most, nothing sent twice, and the user's card tells the truth. */
+/** Whatever happened to the click: at most one task and one charge, nothing sent twice, and a card that shows the true state. */
 function expectOneTask(world: World, page: Page, key: string) {
   const posts = world.cloud.log.find({ ...POST, key });
   const made = [...world.cloud.inside.tasks.tasks.values()].filter(task => task.key === key);
@@ -50,8 +50,8 @@ test.each<[trouble: string, scenario?: ScenarioName, options?: ScenarioOptions]>
   ['the cloud has to confirm the task', 'video.reconcile', { ms: 40_000 }],
   ['the cloud has to confirm a task that it doesn’t name', 'video.reconcile', { ms: 40_000, noId: true }],
   ['the session has expired', 'signed-out'],
-])('one click makes one task wherever the page dies, when %s', async (_trouble, scenario, options) => {
-  // Every moment of the plain click, and a third of them with each trouble: the moments are nearly the same.
+])('when %s, one click makes only one task, even if the page dies at any moment', async (_trouble, scenario, options) => {
+  // Try every moment of a click without trouble. With trouble, every third is enough, because the moments are nearly the same.
   for (let touches = 1, survived = false; !survived; touches += scenario ? 3 : 1) {
     const world = await createWorld();
     const first = await openPage(world);
@@ -61,7 +61,7 @@ test.each<[trouble: string, scenario?: ScenarioName, options?: ScenarioOptions]>
     await first.pass(MINUTE);
     survived = !first.dead;
 
-    // The next one dies too, somewhere on its way.
+    // The next page dies too, at some moment.
     await world.signIn();
     const second = await world.open();
     second.dieIn(1 + ((touches * 7) % 23), { loseWrites: touches % 3 === 0 });
@@ -73,7 +73,7 @@ test.each<[trouble: string, scenario?: ScenarioName, options?: ScenarioOptions]>
   }
 });
 
-test('a click while the stored list is still being read goes out once it is', async () => {
+test('a click while the stored list is being read is sent when the list is there', async () => {
   const world = await createWorld();
   const page = await openPage(world);
   void page.accountChange.switchTaskStateForAuth();

@@ -63,7 +63,7 @@ test.each<[now: Partial<VideoTaskRecord>, stored: object | null, after?: Partial
   });
 });
 
-test('lists of older versions are read, and what they left out comes from the request records', () => {
+test('lists of older versions are read, and their missing fields come from the request records', () => {
   const old = { tasks: [{ parentTaskId: 'local-1', localId: 'abc', status: 'submitting', no: 3, time: 5 }] };
   const record = { parentTaskId: 'local-1', prompt: '旧提示词', options: { model: 'm' }, count: 2 };
   DaveduTaskRecordStore.set(taskStorageKey(), JSON.stringify(old));
@@ -80,7 +80,7 @@ test('lists of older versions are read, and what they left out comes from the re
   expect(makePlaceholderTask(entry!)).toMatchObject({ idempotencyKey: 'web:abc', parentTaskId: '' });
 });
 
-test('a list that can’t be read stays as it is, and nothing is written over it', async () => {
+test('a list that can’t be read is not overwritten', async () => {
   const broken = '[{"parent_task_id":" "}]';
   DaveduTaskRecordStore.set(taskStorageKey(), broken);
   expect(() => readStoredTaskEntries()).toThrow('任务记录结构异常，原记录已保留');
@@ -90,7 +90,7 @@ test('a list that can’t be read stays as it is, and nothing is written over it
   expect([taskList.taskPersistenceFailure, DaveduTaskRecordStore.get(taskStorageKey())]).toEqual(['unavailable', broken]);
 });
 
-test('a card wins over its stored copy, and replaced tasks stay away', () => {
+test('a card replaces its stored copy, and a task that was replaced is not stored again', () => {
   const [shown, replaced] = [
     makeTask({ parentTaskId: 't1', status: 'succeed' }),
     makeTask({ parentTaskId: 't2', status: 'failed' }),

@@ -1,7 +1,7 @@
-// The account's task list as it survives a restart. It keeps what finds each task again (the cloud's id or the idempotency
-// key) and what the user typed; results are read again from the cloud. It is also the guard of paid submissions: a request
-// leaves only after the snapshot that names its key is on the disk, and one that was on its way when the page went away comes
-// back as "reconciliation_required", never as something to send again.
+// The account's task list as it is stored for the next start. For each task it contains what finds the task again (the cloud's id
+// or the idempotency key) and what the user typed. Results are read again from the cloud. The stored list also prevents paying
+// twice: a request is sent only after its key is on the disk. If the page closes during the request, the task comes back as
+// "reconciliation_required" and is never sent again.
 import { Failure } from '../../../rules/failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../../rules/records.ts';
 import { uid } from '../ids.ts';
@@ -82,7 +82,7 @@ function storedState(task: VideoTaskRecord): StoredState | null {
   const acknowledged = Boolean(trimmed(task.parentTaskId));
   const localOnly = Boolean(task.localOnly) || (!acknowledged && rulesFor({ status }).isStoredWithoutId === true);
   if (!acknowledged && !localOnly) return null;
-  // The cloud is asked for the state of what it knows. Only what it doesn't know keeps its last state here.
+  // The cloud is asked for the state of every task that it knows. Only the other tasks keep their last state here.
   if (!localOnly && status !== 'reconciliation_required') return { localOnly, status, error: '' };
   if (status !== 'submitting') return { localOnly, status: status || 'failed', error: trimmed(task.error) };
   return task.submissionPhase === 'preparing'
@@ -90,7 +90,7 @@ function storedState(task: VideoTaskRecord): StoredState | null {
     : { localOnly, status: 'reconciliation_required', error: trimmed(task.error) };
 }
 
-/** Its references are still the task's own: `rowOfTask` leaves out what isn't stored of them. */
+/** The entry has the same reference objects as the task. `rowOfTask` removes the fields that aren't stored. */
 function entryOfTask(task: VideoTaskRecord, stored: StoredState): StoredTaskEntry {
   return {
     parentTaskId: task.parentTaskId || LOCAL_QUEUE_TASK_PREFIX + (task.localId || uid()),
@@ -128,7 +128,7 @@ export function taskStorageEntry(task: VideoTaskRecord | null | undefined): Stor
 
 // ---- Reading
 
-/** The in-memory form of an item in either spelling; what older versions left out comes from its request record. */
+/** Reads an item with its names in either spelling. Fields that older versions left out come from its request record. */
 function entryFrom(item: JsonObject, record: JsonObject = {}): StoredTaskEntry {
   const read = <T>(...names: string[]): T => names.map(name => item[name]).find(value => value) as T;
   const filled = <T>(recordName: string, ...names: string[]): T => (read(...names) || record[recordName]) as T;
@@ -164,7 +164,7 @@ function entryFrom(item: JsonObject, record: JsonObject = {}): StoredTaskEntry {
   };
 }
 
-/** Throws when the list can't be read: an unreadable snapshot taken for an empty one would be overwritten by the next write. */
+/** Throws if the list can't be read. If it counted as empty instead, the next write would overwrite it. */
 export function readStoredTaskEntries(text?: string): StoredTaskEntry[] {
   const key = taskStorageKey();
   if (!key) return [];
@@ -187,12 +187,12 @@ export function readStoredTaskEntries(text?: string): StoredTaskEntry[] {
   );
 }
 
-// ---- Writing. Thousands of finished tasks ride along with every change of one, so their text is made once and kept.
+// ---- Writing. A change of one task writes the whole list, with thousands of finished tasks, so the text of each task is kept.
 
 interface Chunk extends Ordered {
   id: string;
   json: string;
-  /** A shot that waits since this page has read it: another page may have gone on with it. */
+  /** A queued shot of a batch that this page has only read. If another page has stored a newer state of it, that one is kept. */
   isUnclaimed?: boolean;
 }
 
@@ -205,7 +205,7 @@ const chunkOf = (row: StoredTaskRow): Chunk => ({
 
 const made = new WeakMap<object, { from: readonly unknown[]; chunk: Chunk }>();
 
-/** The text of something that changes field by field: made anew when a value or a list in `from` is another one. */
+/** Returns the kept text of `source`. Makes a new one if a value in `from` has changed. */
 function keptChunk(source: object, from: readonly unknown[], make: () => StoredTaskRow): Chunk {
   const kept = made.get(source);
   if (kept?.from.every((value, index) => Object.is(value, from[index]))) return kept.chunk;
@@ -218,7 +218,7 @@ function taskChunk(task: VideoTaskRecord): Chunk | null {
   const stored = taskIsCancelled(task) ? null : storedState(task);
   if (!stored) return null;
   const entry = entryOfTask(task, stored);
-  // Until the cloud has the task, its references and options are changed in place by whoever prepares them.
+  // Until the cloud has the task, its references and options may change inside their objects, which `from` wouldn't notice.
   if (stored.localOnly || !task.parentTaskId) return chunkOf(rowOfTask(entry));
   const { images, media, options } = entry;
   const from = [...Object.values(entry), images?.length, media?.length, options?.resolution];
@@ -227,7 +227,7 @@ function taskChunk(task: VideoTaskRecord): Chunk | null {
 
 const entryChunk = (entry: StoredTaskEntry): Chunk => keptChunk(entry, Object.values(entry), () => rowOf(entry));
 
-/** The snapshot that this page has written last, still in pieces. */
+/** The last text that this page has written, and its pieces. */
 let written: { text: string; chunks: readonly Chunk[] } | null = null;
 
 const sameAsWritten = (chunks: readonly Chunk[]): boolean =>
@@ -241,7 +241,7 @@ function refuse(reason: PersistenceFailure): false {
   return false;
 }
 
-/** The first of those with the same id wins. */
+/** Writes the list. Of pieces with the same id, only the first is kept. */
 function writeChunks(candidates: readonly (Chunk | null)[]): boolean {
   taskList.set({ taskPersistenceFailure: '' });
   const key = taskStorageKey();
@@ -254,11 +254,11 @@ function writeChunks(candidates: readonly (Chunk | null)[]): boolean {
   const chunks = sortedEntries(distinct, chunk => chunk);
   try {
     if (sameAsWritten(chunks) && DaveduTaskRecordStore.get(key) === written?.text) {
-      // Said again: a write that failed gets another chance, and one that worked isn't repeated.
+      // Set the same text again: the store writes it only if the last write failed.
       DaveduTaskRecordStore.set(key, written.text);
       return true;
     }
-    // Strung together, not joined: only the text that is really written is ever copied into one piece.
+    // Append the pieces instead of joining them: the browser then copies the long text only if it is really written.
     let text = '[';
     for (const { json } of chunks) text += text === '[' ? json : `,${json}`;
     text += ']';
@@ -274,7 +274,7 @@ function writeChunks(candidates: readonly (Chunk | null)[]): boolean {
 export const writeStoredTaskEntries = (entries: readonly (StoredTaskRow | StoredTaskEntry | null)[]): boolean =>
   writeChunks(entries.map(entry => entry && chunkOf(rowOf(entryFrom(entry as unknown as JsonObject)))));
 
-/** Called after every change of a task. Entries that are no cards yet are carried over; a card wins over its stored copy. */
+/** Called after every change of a task. Entries without a card are kept as they are. A card replaces its stored copy. */
 export function persistTaskList(): boolean {
   if (!storageReady()) return refuse(taskStorageKey() || taskList.taskStorageModuleUnavailable ? 'unavailable' : 'account');
   const replaced = replacedTaskIds();
@@ -292,8 +292,8 @@ export function persistTaskList(): boolean {
 }
 
 /**
- * Names a task that the cloud has just accepted by its id, before anything else happens to it. Never throws: the stored
- * entry under its key finds the task too, and a failure here must not make an accepted task look refused.
+ * Stores the id of a task that the cloud has just accepted, before anything else happens to the task. Never throws, because an
+ * accepted task must not look refused. If this fails, the task can still be found by its key, which is already stored.
  */
 export function persistSubmittedTaskId(task: VideoTaskRecord): void {
   if (!task.parentTaskId || taskIsCancelled(task) || !storedState(task)) return;

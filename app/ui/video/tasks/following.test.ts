@@ -37,7 +37,7 @@ async function runningTask(): Promise<VideoTaskRecord> {
   return task!;
 }
 
-test('a regenerated old video whose receipt is lost is settled by the age of its own key', async () => {
+test('a regeneration whose request was lost is judged by its own time, not by that of the old video', async () => {
   const source = await finishedTask();
   world.time.now += 48 * HOUR;
   world.cloud.arm('drop-before', { match: { method: 'POST', path: '/api/derodo/v1/videos' } });
@@ -54,7 +54,7 @@ test('a regenerated old video whose receipt is lost is settled by the age of its
   expect(task!.status).toBe('submit_failed');
 });
 
-test('the history is read on when the clock is set back', async () => {
+test('the history is still read after the clock was set back', async () => {
   const reads = () => world.cloud.log.find({ method: 'GET', path: '/api/user/tasks' }).length;
   await page.pass(MINUTE);
   const before = reads();
@@ -74,7 +74,7 @@ test('a video can’t be ordered again while its outcome is open', async () => {
   expect(cards()).toHaveLength(2);
 });
 
-test('an archived video stays finished, though the history names no address for it', async () => {
+test('an archived video stays finished, even if the history has no address for it', async () => {
   const task = await finishedTask();
   world.cloud.arm('video.archived', { withoutAddress: true, times: Number.POSITIVE_INFINITY });
   await page.restore.restoreTaskDetailsOnce(task);
@@ -86,11 +86,11 @@ test('an archived video stays finished, though the history names no address for 
   expect([task.status, queries(task).length]).toEqual(['succeed', asked]);
 });
 
-test('a failed task that only the history knows shows its refund, and a turn of the sync is not skipped', async () => {
+test('a failed task that only the history knows shows its refund, and no turn of the sync is skipped', async () => {
   const { accounts, tasks } = world.cloud.inside;
   const { id: _id, number: _number, ...sample } = tasks.tasks.get((await finishedTask()).parentTaskId!)!;
   tasks.accept(accounts.accounts.get('demo')!, { ...sample, key: 'web:elsewhere', taskNo: '2', failure: '未完成' });
-  // The turn before came a little late.
+  // The previous sync came a little late.
   page.historySync.historySync.set({ serverHistorySyncAt: world.time.now - 15 * SECOND + 20 });
   page.historySync.syncVisibleTaskHistory();
   await page.pass(100);
@@ -116,7 +116,7 @@ test('thousands of tasks come from the history once, and a sync that changes not
   expect({ drawn: page.drawn, written: page.written }).toEqual({ drawn: before.drawn, written: before.written });
 });
 
-test('queries back off while the cloud is out of reach, and the task is never given up', async () => {
+test('while the cloud is out of reach, a task is queried less often, but never given up', async () => {
   const task = await runningTask();
   const outage = world.cloud.arm('refuse', { status: 503, times: 5, match: { task: task.parentTaskId } });
   const messages = new Set<string>();
@@ -131,20 +131,20 @@ test('queries back off while the cloud is out of reach, and the task is never gi
 
 test.each<[answer: string, scenario: 'refuse' | 'not-json', options: object, after: Partial<VideoTaskRecord>]>([
   [
-    'answers that can’t be read end in a pause',
+    'after several unreadable answers the queries are paused',
     'not-json',
     {},
     { status: 'retry', error: expect.stringMatching(/^连续 6 次收到异常响应，已暂停自动查询/) },
   ],
   [
-    'a missing task that the history shows goes on',
+    'a task that the cloud doesn’t find but the history shows goes on',
     'refuse',
     { status: 404 },
     { status: 'processing', error: '云端记录显示任务仍在处理中，稍后自动核对；请勿重复生成' },
   ],
 ])('%s', async (_answer, scenario, options, after) => {
   const task = await runningTask();
-  // The periodic sync would settle the card too.
+  // Switch off the periodic sync, which would update the card too.
   page.window.RozudovuWorkspace = { isActive: () => false };
   const fault = world.cloud.arm(scenario, { ...options, times: 1000, match: { task: task.parentTaskId } });
   await page.pass(MINUTE);
@@ -169,7 +169,7 @@ test('a task that the cloud and the history refuse to show waits for the user, w
   });
 });
 
-test('deleted tasks leave the list for good, whoever deletes them', async () => {
+test('deleted tasks never come back, even if they were deleted by another program', async () => {
   const [here, there] = [await finishedTask(), await runningTask()];
   await page.clearing.clearSelectedTasks([here]);
   await world.person.send('DELETE', '/api/user/tasks', { taskIds: [there.parentTaskId], requestKeys: [] });
@@ -191,7 +191,7 @@ test('a disk that is full stops the submission before anything is sent', async (
   });
 });
 
-test('a start brings back what needs work, and finished tasks only when the list is scrolled to them', async () => {
+test('a start restores unfinished tasks at once, and finished ones only when the list is scrolled to them', async () => {
   const entry = (id: number, status: string) => ({ parent_task_id: `gone-${id}`, status, task_no: `${id}`, request_time: id });
   const stored = Array.from({ length: 12 }, (_, n) => entry(n + 1, n < 5 ? 'succeed' : 'processing'));
   page.entries.writeStoredTaskEntries(stored as never);
@@ -199,15 +199,15 @@ test('a start brings back what needs work, and finished tasks only when the list
   page = await world.open();
   await page.pass(10 * SECOND);
   expect(cards().map(task => task.taskNo)).toEqual(['12', '11', '10', '9', '8', '7', '6', '5', '4', '3']);
-  // The rest survives every write that is made without it.
+  // The other tasks stay in the stored list, although they have no cards yet.
   expect(page.entries.readStoredTaskEntries()).toHaveLength(12);
-  // A start that comes after a sync goes on from there.
+  // If a sync has loaded the list already, the start continues from there.
   await page.restore.ensureStoredTaskIndex();
   void page.restore.restoreNextStoredTaskBatch();
   expect(cards()).toHaveLength(12);
 });
 
-test('an answer for the account before changes nothing, and its loop ends', async () => {
+test('a late answer for the previous account changes nothing, and its polling ends', async () => {
   const task = await runningTask();
   const { tasks } = world.cloud.inside;
   const quick = world.person.fetch;

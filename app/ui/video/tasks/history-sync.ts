@@ -1,6 +1,6 @@
-// The cloud's task history is the durable record of an account's videos; the stored list is only a cache of the queue. Here the
-// history is merged into the list: finished videos reappear after a lost snapshot, and the cloud's final states win. Two records
-// become one only by the cloud's id or by the exact idempotency key, never by prompt, number or time.
+// The cloud's task history is the lasting record of an account's videos, the stored list is only a cache. This file merges the
+// history into the list: finished videos come back after the stored list was lost, and the cloud's final states are taken over.
+// A row belongs to a task only if the cloud's id or the idempotency key is the same, never because of prompt, number or time.
 import { onPageEvent } from '../../../rules/events.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';
 import { statusWord, words } from '../../../rules/task-status.ts';
@@ -48,7 +48,7 @@ const requestKey = (row: HistoryRow): string => trimmed(row.clientRequestKey);
 
 type Known = VideoTaskRecord | StoredTaskEntry;
 
-/** Tasks by the two things that a history row may name them by. Thousands of rows ask. */
+/** Finds tasks by the cloud's id or by the idempotency key, quickly enough for thousands of history rows. */
 class Identities<T extends Known> {
   private readonly byId = new Map<string, T[]>();
   private readonly byKey = new Map<string, T[]>();
@@ -83,7 +83,7 @@ interface Lookups {
 }
 const lookups = (): Lookups => ({ tasks: new Identities(taskList.tasks), entries: new Identities(taskList.storedTaskEntries) });
 
-/** The list's task for a history row, with the cloud's id attached; a stored entry becomes a card when it is the row's. */
+/** Finds the list's task for a history row and gives it the cloud's id. If only a stored entry fits, it becomes a card. */
 export function taskFromHistoryIdentity(taskId: string, row: HistoryRow, known: Lookups = lookups()): VideoTaskRecord | null {
   const matches = known.tasks.find(taskId, row).filter(task => taskList.tasks.includes(task));
   let task = matches.find(match => match.localId);
@@ -94,7 +94,7 @@ export function taskFromHistoryIdentity(taskId: string, row: HistoryRow, known: 
     if (entry) {
       task = makePlaceholderTask(entry);
       taskList.set({ tasks: [...taskList.tasks, task] });
-      // Its old local identity must not be written again behind the acknowledged task.
+      // Otherwise the entry would be stored again under its old local id, next to the accepted task.
       Object.assign(entry, { parentTaskId: taskId, localOnly: false, status: '' } satisfies Partial<StoredTaskEntry>);
     } else task = matches[0];
   }
@@ -106,7 +106,7 @@ export function taskFromHistoryIdentity(taskId: string, row: HistoryRow, known: 
 const IDENTITY_LOOKUPS = 4;
 const IDENTITY_WAIT_MS = 60_000;
 
-/** Asks for the ids of submissions that never got their answer. Their state follows from the history's rows. */
+/** Asks the cloud for the task ids of submissions whose answer was lost. Their states come from the history's rows. */
 export async function reconcileTaskHistoryIdentities(): Promise<void> {
   const current = sameWorld();
   const now = Date.now();
@@ -119,7 +119,7 @@ export async function reconcileTaskHistoryIdentities(): Promise<void> {
       task.identityLookupAt = now;
       const answer = await lookupSubmission(task.idempotencyKey).catch(() => null);
       if (!current() || !taskIsActive(task)) return false;
-      // The user has deleted its card in another page, and this one would bring it back at the next start.
+      // The user has deleted the card in another page. Without this, it would come back at the next start.
       if (answer?.state === 'deleted' && hasEnded(task)) dropDeletedTask(task);
       if (answer?.state !== 'found' || !answer.taskId) return false;
       attachSubmittedTaskIdentity(task, answer.taskId);
@@ -129,7 +129,7 @@ export async function reconcileTaskHistoryIdentities(): Promise<void> {
   if (attached.some(Boolean) && current()) persistTaskList();
 }
 
-/** The account and the list that a piece of work began with. */
+/** Returns a check whether the account and the list are still the ones of this moment. */
 function sameWorld(): () => boolean {
   const generation = taskList.taskClearGeneration;
   const owner = authState.user?.username;
@@ -201,7 +201,7 @@ function readRow(row: HistoryRow, local: LocalResult | undefined): Row {
 
 const saysSuccess = (row: HistoryRow): boolean => words.syncSuccess.has(statusWord(row.status ?? row.state));
 const coverOf = (row: HistoryRow): string => stringOf(row.coverUrl ?? row.cover_url);
-/** A task that has ended is never asked about, so only its row tells of a refund. */
+/** Tasks that have ended are no longer queried, so only the history shows a refund. */
 const billingOf = ({ billing, chargeStatus }: HistoryRow): Record<string, unknown> | null =>
   billing ? objectOf(billing) : chargeStatus ? { status: chargeStatus } : null;
 const localResultOf = (local: LocalResult | undefined): LocalResult | null => (local?.state ? local : null);
@@ -212,7 +212,7 @@ function stateFromRow(task: VideoTaskRecord, { row, status, videoUrl }: Row): Ch
     const error = stringOf(row.error) || task.error || '视频生成失败';
     return { status, success: false, error, restorePending: false };
   }
-  // An archived video is over; only its address has gone. Asking for it again would go on for ever.
+  // An archived video is finished, only its address is gone. As an unfinished one it would be queried forever.
   if (task.historyArchived && saysSuccess(row)) return {};
   const resultPending = rowPending(row) || saysSuccess(row);
   return { status, success: true, videoUrl: '', error: '', resultPending, restorePending: false };
@@ -316,7 +316,7 @@ async function localBindings(owner: string): Promise<LocalBindings> {
       if (result.taskId) byTask.set(result.taskId, { ...byTask.get(result.taskId), ...result });
     }
   } catch {
-    // The history is complete without them.
+    // The history can be shown without the saved files.
   }
   return { byTask, byKey };
 }
@@ -324,7 +324,7 @@ async function localBindings(owner: string): Promise<LocalBindings> {
 // ---- One sync
 
 class HistorySync extends Store {
-  /** The clear generation that a sync runs for. */
+  /** The `taskClearGeneration` at the start of the running sync; null while none is running. */
   readonly serverHistoryRestoreGeneration: number | null = null;
   readonly serverHistorySyncAt: number = Number.NEGATIVE_INFINITY;
 }
@@ -371,7 +371,7 @@ function mergePage(rows: readonly HistoryRow[], bindings: LocalBindings, anchor:
   return last;
 }
 
-/** Every task that the cloud still works on is asked about; running loops are left alone. */
+/** Starts polling for every running task that isn't polled yet. */
 function followRunningTasks(): void {
   for (const task of taskList.tasks) {
     if (task.status === 'processing' && task.parentTaskId && !pollingTaskIds.has(safeTaskKey(task))) void pollTaskUntilDone(task);
@@ -398,7 +398,7 @@ export async function restoreServerTaskHistory(options: { silent?: boolean } = {
   const sameAccount = sameWorld();
   const current = () => sameAccount() && !taskList.taskClearInFlight;
   historySync.set({ serverHistoryRestoreGeneration: generation, serverHistorySyncAt: Date.now() });
-  // The periodic sync stays unseen: a button that changes every few seconds would only distract.
+  // The periodic sync doesn't change the button, because a button that changes every few seconds would distract.
   if (!options.silent) syncButton('同步中…', true);
   try {
     const bindings = projectWorkspaceEnabled()
@@ -411,7 +411,8 @@ export async function restoreServerTaskHistory(options: { silent?: boolean } = {
     let isStoredElsewhere = true;
     for await (const rows of historyPages()) {
       if (!current() || !rows.length) return;
-      // A card made of the row alone would be stored without the batch, and its shot could be sold again.
+      // First read what other pages have stored about these tasks. A card made from the row alone would lose its batch, and its
+      // shot could be generated and paid for again.
       const unknown = isStoredElsewhere ? unknownNames(rows) : new Set<string>();
       if (unknown.size) isStoredElsewhere = await learnStoredTasks(unknown);
       if (!current()) return;
@@ -428,7 +429,7 @@ export async function restoreServerTaskHistory(options: { silent?: boolean } = {
   }
 }
 
-/** A little under the timer's 15 s: after a turn that came late, the next one would otherwise be too early. */
+/** A little less than the timer's 15 s. Otherwise, after a turn that came late, the next one would be skipped as too early. */
 const SYNC_EVERY_MS = 14_000;
 const LIST_VIEWS = new Set(['', 'home', 'generate']);
 
@@ -436,16 +437,16 @@ const LIST_VIEWS = new Set(['', 'home', 'generate']);
 export function syncVisibleTaskHistory(): void {
   if (!taskStorageKey() || !inView() || taskList.taskClearInFlight) return;
   recoverPendingTaskSubmissions();
-  // A frame without a size isn't laid out.
+  // A frame without a size is hidden.
   if (!window.innerWidth || !window.innerHeight || !LIST_VIEWS.has(document.body.dataset.studioView ?? '')) return;
-  // A clock that is set back must not keep the history away for as long.
+  // The absolute value, because the clock may have been set back.
   if (Math.abs(Date.now() - historySync.serverHistorySyncAt) < SYNC_EVERY_MS) return;
   void restoreServerTaskHistory({ silent: true });
 }
 
 const WORKERS = 3;
 
-/** "同步记录": the account's history, then every unfinished task that nobody is asking about. */
+/** "同步记录": reads the account's history, then queries every unfinished task that isn't polled. */
 export async function syncStoredTaskOutcomes(): Promise<void> {
   const button = element('refreshTaskHistoryBtn');
   if (!authState.authenticated || taskList.taskClearInFlight || button?.disabled) return;

@@ -4,7 +4,7 @@ import type { ReferenceImageItem, ReferenceMediaItem } from './record.ts';
 
 export const normalizeImageName = (name: unknown, index: number): string => String(name ?? '').trim() || `image${index + 1}`;
 
-/** Not the identity of a request's references (`referenceImageIdentity`): stored tasks were written with this order. */
+/** Used to notice that the images of a card have changed. For the references of a request, use `referenceImageIdentity`. */
 export function taskImageIdentity(image: ReferenceImageItem | null | undefined, index = 0): string {
   const values = image ? [image.storeUri, image.uri, image.assetId, image.name, image.url, image.preview] : [];
   return String(values.find(Boolean) ?? '').trim() || `index:${index}`;

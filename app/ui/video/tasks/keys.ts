@@ -1,4 +1,4 @@
-// What names a task, and where the account's tasks are stored.
+// The keys that identify a task, and the keys under which the account's tasks are stored.
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { authState } from '../account/state.ts';
 import { uid } from '../ids.ts';
@@ -30,7 +30,7 @@ export interface Identified {
   requestIndex?: unknown;
 }
 
-/** Names the card: selection and cancellation marks go by it. */
+/** Identifies a task's card. Selected and cancelled tasks are remembered by this key. */
 export function taskSelectionKey(task: Identified | null | undefined): string {
   const ids = [task?.localId, task?.local_id, task?.parentTaskId, task?.parent_task_id, task?.id];
   return String(ids.find(Boolean) ?? '') || displayTaskNo(task);
@@ -41,7 +41,7 @@ export const safeTaskKey = (task: VideoTaskRecord | null | undefined): string =>
 
 export const taskUsesDerodo = (task: Pick<VideoTaskRecord, 'channel'> | null | undefined): boolean => task?.channel === 'derodo';
 
-/** The one key of a paid task: asked for before anything is stored or sent, and never made anew for the same task. */
+/** The idempotency key of a paid task. It is made before anything is stored or sent, and never changes for the same task. */
 export function generationIdempotencyKey(task?: Pick<VideoTaskRecord, 'idempotencyKey' | 'localId'> | null): string {
   if (!task) return `web:${uid()}`;
   if (task.idempotencyKey?.trim()) return task.idempotencyKey;

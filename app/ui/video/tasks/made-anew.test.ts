@@ -4,7 +4,7 @@ import { createWorld, generate } from '../../../../tests/boxed-page.ts';
 
 const POST = { method: 'POST', path: '/api/derodo/v1/videos' };
 
-test('a failed card that was made anew in another page is not paid for again, whatever was written meanwhile', async () => {
+test('a failed card that was generated again in another page is not paid for twice, even after other changes', async () => {
   const world = await createWorld();
   const other = await world.open();
   await other.pass(100);
@@ -13,7 +13,7 @@ test('a failed card that was made anew in another page is not paid for again, wh
   await other.pass(5000);
   const page = await world.open();
   await page.pass(1000);
-  // The history would tell the page too, but not in time.
+  // The history would tell the page too, but maybe too late, so the test does without it.
   world.cloud.arm('refuse', { status: 503, times: 100, match: { path: '/api/user/tasks' } });
 
   void other.regeneration.makeAnew(card!, { prompt: '雨停了。', automationReferences: null });

@@ -1,6 +1,8 @@
-// Every page writes the account's whole task list, and knows only its own copy. What another page has added meanwhile comes back
-// from the cloud's history, except for tasks that the cloud never took, without whose record nobody could make them anew, and for
-// the batch that a shot belongs to. A task that was made in another's place has to be there at once, or that one is made anew twice.
+// Every page writes the account's whole task list, but knows only its own copy. What another page has added since then comes back
+// later from the cloud's history, except for three kinds of tasks, which must stay in the list:
+// - Tasks that the cloud never accepted. Without their record they couldn't be generated again.
+// - Shots. The history doesn't know their batch.
+// - Tasks that replace another one. Without them, the other one could be generated again twice.
 import { isObject, type JsonObject } from '../../../rules/records.ts';
 
 function rowsOf(text: string): JsonObject[] {
@@ -12,7 +14,7 @@ function rowsOf(text: string): JsonObject[] {
   }
 }
 
-/** Most first orders that wait are sent by themselves at the next start. That must not happen to one that nobody has seen since. */
+/** Other queued tasks aren't kept: they would be sent automatically at the next start, although nobody has seen them since. */
 const isKept = (row: JsonObject) =>
   Boolean(row.automation_references || row.source_task_id || (row.local_only && row.status !== 'queued'));
 
@@ -21,12 +23,12 @@ export class OtherPagesTasks {
   /** The tasks that this page has seen on the disk, by their local ids. */
   private readonly wereStored = new Set<unknown>();
 
-  /** `known` is the stored list as this page has last read or left it. */
+  /** `known` is the stored list as this page has last read or written it. */
   constructor(private known: string) {}
 
   /**
-   * The list that this page writes, with the tasks that only other pages know. `stored` is what stands there now, `unclaimed` the
-   * rows of the own list that are older than what another page has made of them.
+   * Returns the list that this page writes, with the tasks that only other pages know. `stored` is the list on the disk now.
+   * `unclaimed` are rows of `list` that this page has only read, so newer rows from the disk replace them.
    */
   joinedTo(list: string, stored: string, unclaimed: readonly string[] = []): string {
     const own = unclaimed.every(row => stored.includes(row)) ? list : this.withNewerRows(list, stored, unclaimed);
@@ -35,10 +37,10 @@ export class OtherPagesTasks {
       const mine = new Set(rowsOf(this.known).map(row => row.parent_task_id));
       this.rows = rowsOf(stored).filter(row => isKept(row) && (joined.has(row.parent_task_id) || !mine.has(row.parent_task_id)));
     }
-    // Only a plain list can be added to.
+    // Nothing can be added to the object that older versions stored instead of a list.
     if (!this.rows.length || !own.startsWith('[')) return own;
     const shown = new Set(rowsOf(own).flatMap(row => [row.parent_task_id, row.local_id]));
-    // What this page knows by now is its own to delete.
+    // Tasks that are in this page's own list by now are no longer added: if the page deletes them, they must not come back.
     this.rows = this.rows.filter(row => !shown.has(row.parent_task_id) && !shown.has(row.local_id));
     return this.rows.length ? JSON.stringify([...JSON.parse(own), ...this.rows]) : own;
   }
@@ -46,18 +48,18 @@ export class OtherPagesTasks {
   private withNewerRows(list: string, stored: string, unclaimed: readonly string[]): string {
     const ids = new Set(unclaimed.map(row => JSON.parse(row).local_id));
     const newer = new Map(rowsOf(stored).map(row => [row.local_id, row]));
-    // What was there and is gone has been deleted. What never was there is on its way to the disk only now.
+    // A task that was on the disk and is gone was deleted. One that was never there is being written for the first time.
     for (const row of rowsOf(this.known)) this.wereStored.add(row.local_id);
     const newest = (row: JsonObject) => newer.get(row.local_id) ?? (this.wereStored.has(row.local_id) ? [] : row);
     return JSON.stringify(rowsOf(list).flatMap(row => (ids.has(row.local_id) ? newest(row) : row)));
   }
 
-  /** The joined list has reached the disk. */
+  /** To be called when the joined list is on the disk. */
   left(text: string): void {
     this.known = text;
   }
 
-  /** The user clears the list. */
+  /** To be called when the user clears the list. */
   clear(): void {
     this.rows = [];
   }

@@ -1,7 +1,7 @@
-// The page can live twice over one set of stores: in the workspace, and in the frame where the studio makes its batches. A task
-// belongs to the page that queued it until its outcome is known. After a start a waiting shot belongs to nobody until its batch
-// goes on, in whichever page. The other one neither sends it, nor offers to make it anew, nor
-// closes its key: any of these could lose a video that is about to be paid for, or pay for it twice.
+// This page may be open twice with the same stores: in the workspace, and in the frame where the studio makes its batches. A task
+// belongs to the page that queued it until its outcome is known. After a start, a waiting shot belongs to no page until its batch
+// continues in one of them. The other page must not send the task, offer to generate it again, or close its key. Each of these
+// could lose a video that is about to be paid for, or pay for it twice.
 import { lockNames } from '../../../rules/stored-keys.ts';
 import { pause } from '../../../rules/waits.ts';
 
@@ -11,7 +11,7 @@ const claims = new Map<string, { granted: Promise<boolean>; release(): void }>()
 /** The keys whose locks this page has, or is just giving back. */
 const held = new Set<string>();
 
-/** Makes a task this page's own, unless another page has it. */
+/** Claims a task for this page, unless another page has it. */
 export function claimTask({ idempotencyKey: key }: Keyed): void {
   if (!key || claims.has(key)) return;
   let release = () => {};
@@ -26,7 +26,7 @@ export function claimTask({ idempotencyKey: key }: Keyed): void {
       return over;
     };
     const request = async () => navigator.locks.request(lockNames.videoSubmission(key), { ifAvailable: true }, hold);
-    // Where there are no locks, the cloud still makes one task of two submissions with the same key.
+    // Without locks, claim the task anyway: the cloud makes only one task from two requests with the same key.
     request()
       .catch(() => tell(true))
       .finally(() => held.delete(key));
@@ -34,10 +34,10 @@ export function claimTask({ idempotencyKey: key }: Keyed): void {
   claims.set(key, { granted, release });
 }
 
-/** False for a task that this page has only read: whichever page comes to work on it keeps its record. */
+/** False for a task that this page has only read. The page that works on a task writes its record. */
 export const isClaimed = ({ idempotencyKey: key }: Keyed): boolean => claims.has(key);
 
-/** Once false it stays so: the other page may have sent the task before it let go. */
+/** Whether this page has the task. Once false, this stays false: the other page may have sent the task before releasing it. */
 export function ownsTask(task: Keyed): Promise<boolean> {
   claimTask(task);
   return claims.get(task.idempotencyKey)?.granted ?? Promise.resolve(true);
@@ -61,7 +61,7 @@ async function lockedElsewhere(): Promise<Set<string>> {
 
 const LEAVING_MS = 500;
 
-/** The keys of the tasks that other pages are at work on; null when the browser can't tell. */
+/** The keys of the tasks that other pages are working on; null if the browser can't tell. */
 export async function keysElsewhere(): Promise<ReadonlySet<string> | null> {
   try {
     const keys = await lockedElsewhere();

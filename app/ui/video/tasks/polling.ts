@@ -1,5 +1,5 @@
-// From the cloud's acceptance to the result: one loop a task asks the cloud until the task leaves "processing". A failed query
-// only says that reading failed. It never makes a failed generation, and the user is told not to pay again.
+// Follows an accepted task until its result: one loop for each task queries the cloud while the task is "processing". A failed
+// query only means that reading failed. It never marks the generation as failed, and the user is told not to pay again.
 import { messageOf } from '../../../rules/failure.ts';
 import { backOff } from '../../../rules/waits.ts';
 import { refreshLoginStatus } from '../account/credits.ts';
@@ -52,12 +52,12 @@ export function waitForTaskPollRetry(task: VideoTaskRecord, delayMs: number): Pr
   });
 }
 
-/** The task is gone from the cloud: it leaves the page too. */
+/** Removes a task from the page after it was deleted in the cloud. */
 export function dropDeletedTask(task: VideoTaskRecord): void {
   try {
     removeTaskRecordsFromClient(task.parentTaskId ? [task.parentTaskId] : [], [task]);
   } catch {
-    // It has left the list, and the next write of the list leaves it out.
+    // The task has left the list in any case, and the next write removes it from the disk.
   }
   clearUserVideoHistoryState();
 }
@@ -75,7 +75,7 @@ export async function pollTaskUntilDone(task: VideoTaskRecord): Promise<void> {
         if (navigator.onLine === false) throw new Error('网络连接中断');
         const { data } = await queryTaskWithFallback(task);
         if (!taskIsActive(task, generation)) return;
-        // The history may have settled the task while the answer was on its way; an older answer doesn't wind it back.
+        // The history may have shown the end of the task by now. An older answer must not undo that.
         if (hasEnded(task)) return refreshBalance();
         failures = 0;
         taskList.update(task, { pollFailureCount: 0 });
@@ -108,7 +108,7 @@ export async function pollTaskUntilDone(task: VideoTaskRecord): Promise<void> {
   }
 }
 
-/** How long to wait before the next query, or null when asking on makes no sense. */
+/** Returns how long to wait before the next query, or null if the polling should stop. */
 function noteFailedQuery(task: VideoTaskRecord, error: unknown, failures: number): number | null {
   const detail = detailOf(error, 180);
   const transient = isTaskTransientQueryError(error);
@@ -128,7 +128,7 @@ const refreshBalance = () => void refreshLoginStatus().catch(() => undefined);
 
 type ReconciledQuery = 'succeeded' | 'failed' | 'processing' | 'retry' | 'inactive';
 
-/** When the cloud refuses to tell a task's state, the account's history decides; if it is silent too, the user asks again. */
+/** If the cloud doesn't return a task's state, the account's history decides. If that fails too, the user has to query again. */
 export async function reconcileTaskQueryError(
   task: VideoTaskRecord,
   error: unknown,
@@ -163,7 +163,7 @@ export async function reconcileTaskQueryError(
   return result || 'retry';
 }
 
-/** Looks at once, and never starts a second loop. */
+/** Queries the task now. If its loop is already running, this only ends the loop's wait. */
 export async function pollAgain(task: VideoTaskRecord): Promise<void> {
   if (pollingTaskIds.has(safeTaskKey(task))) {
     wakes.get(task)?.();

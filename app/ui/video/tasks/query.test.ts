@@ -24,7 +24,7 @@ test.each<[answer: object, final: boolean, after: Partial<VideoTaskRecord>]>([
     true,
     { status: 'succeed', videoUrl: VIDEO },
   ],
-  // A supplier's success without a playable video is none for the customer.
+  // A supplier's success doesn't count for the customer until there is a playable video.
   [
     { status: 'done', video_url: 'https://cdn.example/cover.jpg' },
     false,
@@ -47,7 +47,7 @@ test.each<[answer: object, final: boolean, after: Partial<VideoTaskRecord>]>([
     { status: 'failed', historyArchived: true, mediaExpired: false, error: '任务已结束，原扣款已退回' },
   ],
   [{ status: 'succeeded', history_archived: true, media_expired: true }, false, { status: 'processing', historyArchived: false }],
-])('the answer %o', (answer, final, after) => {
+])('the answer %o is applied to the task', (answer, final, after) => {
   expect(normalizeDerodoQueryTaskResult(task, answer)).toBe(final);
   expect(task).toMatchObject(after);
 });
@@ -67,7 +67,7 @@ test.each<[payload: object, found: string]>([
   [{ anything: 'https://a.example/v1/videos/abc/content' }, 'https://a.example/v1/videos/abc/content'],
   [{ result: { files: [{ content_type: 'video/mp4', href: 'https://a.example/f' }] } }, 'https://a.example/f'],
   [{ thumb: 'https://a.example/a.png', providerUrl: ` ${VIDEO} ` }, VIDEO],
-])('the video in %o', (payload, found) => {
+])('the address of the video in %o is found', (payload, found) => {
   expect(derodoVideoUrl(payload)).toBe(found);
 });
 
@@ -83,7 +83,7 @@ test.each<[error: object, kinds: { terminal?: true; auth?: true; transient?: tru
   [{ name: 'TypeError', message: 'Failed to fetch' }, { transient: true }],
   [{ message: 'x', cause: { code: 'ECONNRESET' } }, { transient: true }],
   [{ message: '返回格式不正确（HTTP 200）' }, {}],
-])('the failed query %o', (error, kinds) => {
+])('the failed query %o is classified', (error, kinds) => {
   const found = {
     terminal: isTaskTerminalQueryError(error),
     auth: isTaskAuthError(error),

@@ -1,5 +1,5 @@
-// Reading a task: what the cloud's answers mean for the card, and what a failed query may say about it. A task has succeeded for
-// the customer only when a playable video address is there, whatever a supplier reports.
+// Queries tasks and applies the cloud's answers to them. A task counts as successful only when it has a playable video address,
+// whatever a supplier reports.
 import { customerErrorMessage, isInsufficientComputeError } from '../../../rules/notice.ts';
 import { isObject, type JsonObject, objectOf, stringOf } from '../../../rules/records.ts';
 import { fieldOf, taskReply } from '../../../rules/task-reply.ts';
@@ -35,7 +35,7 @@ export async function queryTaskWithFallback(task: VideoTaskRecord): Promise<{ ch
 
 type Change = Partial<VideoTaskRecord>;
 
-/** Stores the task in its new state; `true` ends the polling. */
+/** Updates and stores the task. Returns `final`: true ends the polling. */
 function apply<Final extends boolean>(task: VideoTaskRecord, final: Final, change: Change): Final {
   Object.assign(task, { resultPending: false, restorePending: false, pollFailureCount: 0, nextPollDelayMs: 0, ...change });
   persistTaskList();
@@ -49,7 +49,7 @@ export function normalizeDerodoQueryTaskResult(task: VideoTaskRecord, answer: un
   if (!isObject(answer) || !taskIsActive(task)) return false;
   const before = taskRenderSignature(task);
   const final = takeAnswer(task, answer);
-  // Every change has thousands of cards looked at: an answer that says nothing new is none.
+  // Each change makes the page compare thousands of cards, so report only answers that change something.
   if (final || taskRenderSignature(task) !== before) taskList.changed();
   return final;
 }
@@ -133,7 +133,7 @@ function textOf(value: unknown): string {
   }
 }
 
-/** Suppliers say this with 400 too. It ends the queries and says nothing about the generation or its charge. */
+/** Suppliers also use status 400 for this. It ends the queries, but says nothing about the generation or its charge. */
 export function isTaskNotFoundError(error: unknown): boolean {
   if (![0, 400, 404, 410].includes(statusOf(error))) return false;
   const { message, code, detail, error: inner } = objectOf(error);
@@ -228,7 +228,7 @@ function applyHistoryRow(task: VideoTaskRecord, row: JsonObject): 'succeeded' | 
     return 'succeeded';
   }
   if (succeeded && task.historyArchived) {
-    // Finished for good: the cloud keeps a receipt and no address, and asking for one again would never end.
+    // The video is finished, and the cloud keeps only a receipt of it. Waiting for an address would never end.
     apply(task, true, { status: task.mediaExpired ? 'succeed' : 'failed', success: Boolean(task.mediaExpired) });
     return task.mediaExpired ? 'succeeded' : 'failed';
   }
@@ -246,14 +246,14 @@ function applyHistoryRow(task: VideoTaskRecord, row: JsonObject): 'succeeded' | 
   return 'processing';
 }
 
-// ---- Small questions
+// ---- Other checks
 
 export const hasRestoringTasks = (): boolean => taskList.tasks.some(task => task.status === 'restoring' || task.restorePending);
 
 /** The words of older versions for a task that has ended. */
 const ENDED_BEFORE = new Set(['succeeded', 'success', 'completed', 'cancelled', 'canceled']);
 
-/** Other stored tasks are shown as they are, without asking the cloud. */
+/** Whether the cloud has to be asked about a stored task. Other tasks are shown as they are. */
 export function storedTaskNeedsRecovery(entry: { status?: unknown }): boolean {
   const status = statusWord(entry.status);
   return !hasEnded({ status }) && !ENDED_BEFORE.has(status);

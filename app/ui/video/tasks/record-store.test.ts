@@ -10,7 +10,7 @@ beforeEach(() => {
   localStorage.clear();
 });
 
-/** What the next page finds. */
+/** The list as the next page reads it. */
 const onDisk = async (key = KEY) => {
   const store = createTaskRecordStore();
   await store.ready(key);
@@ -39,7 +39,7 @@ test('an older version’s list moves into the database once, and an unreadable 
   localStorage.setItem(KEY, '{"tasks":[]}');
   expect(await onDisk()).toBe('{"tasks":[]}');
   expect(localStorage.getItem(KEY)).toBeNull();
-  // What turns up there later has no say any more.
+  // A text that appears in localStorage later is ignored.
   localStorage.setItem(KEY, '[{"parent_task_id":"old"}]');
   expect(await onDisk()).toBe('{"tasks":[]}');
 
@@ -81,7 +81,7 @@ test('refuses keys and texts that could not be read back', async () => {
   expect(await onDisk()).toBe('[]');
 });
 
-test('a disk that never answers ends in a refusal, and the next try opens anew', async () => {
+test('a disk that never answers leads to an error, and the next try opens the database again', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
     const open = vi.spyOn(indexedDB, 'open').mockImplementationOnce(() => ({}) as IDBOpenDBRequest);
@@ -96,7 +96,7 @@ test('a disk that never answers ends in a refusal, and the next try opens anew',
   }
 });
 
-test('a page that writes its own list keeps the tasks of another page that the cloud never took', async () => {
+test('a page that writes its own list keeps the tasks of another page that the cloud never accepted', async () => {
   const row = (id: string, more: object = {}) => ({
     parent_task_id: id,
     local_id: id,
@@ -128,7 +128,7 @@ test('a page that writes its own list keeps the tasks of another page that the c
   await write(one, row('own'), row('next'));
   expect(await idsOnDisk()).toEqual(['own', 'next', 'refused', 'shot']);
 
-  // What its own page has removed since then doesn't come back.
+  // A task that its own page has removed doesn't come back.
   await write(other, row('refused'));
   await write(one, row('own'));
   expect(await idsOnDisk()).toEqual(['own', 'refused']);
@@ -137,7 +137,7 @@ test('a page that writes its own list keeps the tasks of another page that the c
   expect(await idsOnDisk()).toEqual([]);
 });
 
-test('a shot that is let go before it has reached the disk is stored, and one that another page has deleted is not', async () => {
+test('a shot that no page works on is stored the first time, but not after another page has deleted it', async () => {
   const shot = JSON.stringify({ parent_task_id: 'shot', local_id: 'shot', status: 'queued', automation_references: {} });
   const [one, other] = [createTaskRecordStore(), createTaskRecordStore()];
   const writeShot = async () => {

@@ -1,17 +1,17 @@
-// The account's task snapshots: one complete JSON text a key, durable in the browser's object database. A paid request leaves
-// only after the snapshot that names its key has been flushed, so a failed write must show and must never pass for a saved one.
+// The account's task lists: one complete JSON text for each key, stored in IndexedDB. A paid request is sent only after the list
+// with its key has been flushed, so a failed write must be reported and must never count as saved.
 //
-// The general database helper closes its connections and knows no time limits. Here an open database serves every progress
-// change of every task, and a disk that no longer answers must end in a refusal instead of a submission that waits for ever.
+// The general database helper isn't used, because it closes its connections and has no time limits. Here one open connection
+// serves every change of every task, and a disk that no longer answers must cause an error, so that no submission waits forever.
 import { databases } from '../../../rules/databases.ts';
 import { OtherPagesTasks } from './other-pages.ts';
 
 type TaskRecordFailure = 'quota' | 'access' | 'blocked' | 'invalid' | 'timeout' | 'unavailable' | 'unknown';
 
 interface WriteOptions {
-  /** The caller has just built the text, anew and in order. */
+  /** The caller has just built the text, so it isn't checked. */
   made?: boolean;
-  /** The rows of it that give way to what another page has stored of the same tasks. */
+  /** Rows of the text that this page has only read. What another page has stored of the same tasks replaces them. */
   unclaimed?: readonly string[];
 }
 
@@ -19,7 +19,7 @@ interface TaskRecordStore {
   /** Loads a key once; only then may it be read or written. */
   ready(key: string): Promise<void>;
   get(key: string): string;
-  /** What stands on the disk by now: another page may have written it since. */
+  /** The text that is on the disk now. Another page may have written it. */
   newest(key: string): Promise<string>;
   /** Takes the text at once and writes it later; `flush` tells whether that worked. */
   set(key: string, raw: string, options?: WriteOptions): true;
@@ -129,7 +129,7 @@ export function createTaskRecordStore(): TaskRecordStore {
       request.onerror = () => refuse(request.error ?? failed('UnknownError', '本地任务存储无法打开'));
       request.onsuccess = () => {
         const db = request.result;
-        // Nobody waits for it any more, and an open connection would block the next version.
+        // The caller has given up, and an open connection would block a later version of the database.
         if (over) return db.close();
         db.onversionchange = () => {
           db.close();
@@ -165,7 +165,7 @@ export function createTaskRecordStore(): TaskRecordStore {
         try {
           tx.abort();
         } catch {
-          // It is committing or over. Whoever waits still learns that nothing is certain.
+          // The transaction is committing or has ended. The caller still gets the error, because the outcome isn't certain.
         }
         reject(first);
       };
@@ -206,7 +206,7 @@ export function createTaskRecordStore(): TaskRecordStore {
     others.left(text);
   };
 
-  /** A row is the only authority, an empty list included. Only a key that never had one takes over the old store's text. */
+  /** If the database has a row for the key, only that counts, even an empty list. Otherwise the text comes from localStorage. */
   const load = (key: string) =>
     transaction<{ raw: string; imported: string | null }>((store, give, refuse) => {
       const row = store.get(key);
@@ -255,7 +255,7 @@ export function createTaskRecordStore(): TaskRecordStore {
     // Polls repeat the same snapshot all day. What is on the disk, or on its way there, isn't written again.
     if (!options.made && raw === entry.raw && !entry.behind) return true;
     try {
-      // Reading thousands of tasks back at every change, only to find them in order, would be felt while typing.
+      // A text that was just built isn't checked: parsing thousands of tasks at every change would slow down typing.
       if (raw !== entry.raw || options.made) entry.unclaimed = options.unclaimed ?? [];
       entry.raw = options.made ? raw : validate(raw);
     } catch (error) {
@@ -285,7 +285,7 @@ export function createTaskRecordStore(): TaskRecordStore {
           throw error;
         },
       );
-    // `flush` reports it to whoever must know.
+    // `flush` reports the error.
     entry.tail.catch(() => undefined);
     return true;
   };

@@ -37,7 +37,7 @@ export interface ReferenceImageItem {
   frameRole?: 'first_frame' | 'last_frame';
 }
 
-/** A reference clip, heard or seen. */
+/** A reference sound or clip. */
 export interface ReferenceMediaItem {
   id: string;
   type: 'audio' | 'video';
@@ -58,7 +58,7 @@ export interface ReferenceMediaItem {
   libraryReference?: boolean;
 }
 
-/** What a task made by the batch runner carries. */
+/** The additional data of a task that the batch runner has made. */
 export interface AutomationReferences {
   bindingVersion?: 2;
   policyVersion?: 1;
@@ -103,13 +103,13 @@ export type TaskStatus =
   | 'submit_failed';
 
 interface StatusRules {
-  /** The outcome is known: nothing more is asked about the task, and its video may be ordered anew. */
+  /** The outcome is known. The task is no longer queried, and its video may be generated again. */
   hasEnded: boolean;
-  /** A task that the cloud has given no id may be in it: only this computer knows the task then, and stores it. */
+  /** Such a task is stored even without an id from the cloud, because then only this computer knows it. */
   isStoredWithoutId: boolean;
-  /** Without an id it may have been accepted all the same: the cloud is asked by its key. */
+  /** A task without an id may still have been accepted, so the cloud is asked by the task's key. */
   isAskedByKey: boolean;
-  /** "同步记录" has the cloud asked by its id. */
+  /** "同步记录" queries the task by its id. */
   isAskedById: boolean;
 }
 
@@ -137,7 +137,7 @@ export interface StyleRef {
   version: number | string;
 }
 
-/** How the computer's own copy of a finished video stands. */
+/** The state of this computer's copy of a finished video. */
 export interface LocalResult {
   taskId?: string;
   requestKey?: string;
@@ -151,9 +151,9 @@ export interface VideoUpscaleJob {
   taskId: string;
   /** "waiting_source", "queued", "submitting", "processing", then "succeeded", "failed" or "uncertain". */
   status: string;
-  /** From 1. */
+  /** Counted from 1. */
   attempt: number;
-  /** "resume": a retry only asks again what became of this attempt. */
+  /** "resume": a retry starts no new attempt, but only asks for the outcome of this one. */
   retryMode?: string;
   resolution?: string;
 }
@@ -212,7 +212,7 @@ export interface VideoTaskRecord {
   submissionRecovering?: boolean;
   historyRecoveryAttempted?: boolean;
   identityLookupAt?: number;
-  /** In memory only. The line broke, or the page ended, while the order of a shot was on its way. */
+  /** In memory only. The connection was lost, or the page closed, while the request for a shot was on its way. */
   cutOff?: boolean;
 
   videoUrl?: string;
@@ -229,7 +229,7 @@ export interface VideoTaskRecord {
   cancelled?: boolean;
 }
 
-/** A task as the account's stored list holds it, read back. */
+/** A task as it is read from the account's stored list. */
 export interface StoredTaskEntry {
   parentTaskId: string;
   localId: string;
@@ -276,7 +276,7 @@ export interface NewTask {
   sourceTaskId?: string;
 }
 
-/** Only what a batch-made task must still hold when it is sent; a caller's further fields stay with the caller. */
+/** Copies only the fields that a task of a batch needs when it is sent. */
 function automationReferencesOf(source: AutomationReferences): AutomationReferences {
   const ids = (list: readonly unknown[]) => list.map(id => String(id ?? '').trim()).filter(Boolean);
   return {

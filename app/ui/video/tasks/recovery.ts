@@ -1,4 +1,4 @@
-// A paid request whose outcome is uncertain is settled only by reading what the cloud knows about its key: it is never repeated.
+// A paid request whose outcome is uncertain is never repeated. Its outcome is found only by asking the cloud about its key.
 import { messageOf } from '../../../rules/failure.ts';
 import { authRequest } from '../account/request.ts';
 import { authState } from '../account/state.ts';
@@ -36,7 +36,7 @@ const CLOSABLE_MS = 86_400_000;
 export const lookupSubmission = (key: string): Promise<VideoSubmissionLookup> =>
   authRequest(`/api/user/video-submission?key=${encodeURIComponent(key)}`, { timeoutMs: LOOKUP_MS });
 
-/** When the key was made. A regenerated task carries its source's `time`, which only orders the list. */
+/** When the key was made. `time` doesn't tell: a regenerated task keeps that of its source, for its place in the list. */
 function requestTimeOf(task: VideoTaskRecord, key: string): number {
   return Number(/^web:j2:(\d{13}):/.exec(key)?.[1] ?? task.time);
 }
@@ -98,8 +98,8 @@ export async function recoverTaskSubmission(task: VideoTaskRecord, options: { au
     const age = Date.now() - requestTime;
     const isClosing = unknown && age >= GRACE_MS && age <= CLOSABLE_MS;
     if (isClosing) {
-      // An absent key proves nothing: the request may still be on its way. The cloud shuts the key first; an order that
-      // exists by then wins.
+      // An unknown key proves nothing, because the request may still be on its way. So the cloud closes the key: it then refuses
+      // a late request, or returns the task if there is one by now.
       const body = JSON.stringify({ key, requestTime });
       answer = await authRequest('/api/user/video-submission/close', { method: 'POST', body, timeoutMs: LOOKUP_MS });
       if (!open()) return;
@@ -116,7 +116,7 @@ export async function recoverTaskSubmission(task: VideoTaskRecord, options: { au
     schedule.stopped = notSubmitted || answer.state === 'deleted' || answer.state === 'expired';
     if (!notSubmitted) return unsettled(answer.message || STILL_OPEN);
     settle({ status: 'submit_failed', success: false, error: answer.message || '原任务未提交成功，可稍后重新生成' });
-    // The order never arrived: no model has failed with it.
+    // The request never arrived, so no model has failed with this shot, and its batch may give it a new task.
     if (isClosing && task.cutOff) window.DaveduBatchRunner?.freeShot(task);
   } catch (error) {
     if (!open()) return;
@@ -134,7 +134,7 @@ export async function recoverTaskSubmission(task: VideoTaskRecord, options: { au
   }
 }
 
-/** "重新查询": looks at once, by the task's id or by its key. */
+/** "重新查询": queries the task now, by its id or by its key. */
 export async function restartTaskPolling(task: VideoTaskRecord): Promise<void> {
   if (taskIsActive(task)) await (task.parentTaskId ? pollAgain(task) : recoverTaskSubmission(task));
 }

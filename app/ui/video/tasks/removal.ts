@@ -1,4 +1,4 @@
-// Takes tasks off the page and out of the account's records. Files on the disk stay, submitted generations go on, bills remain.
+// Removes tasks from the page and from the account's records. Files on the disk, submitted generations and bills stay.
 import { Failure } from '../../../rules/failure.ts';
 import { stringOf } from '../../../rules/records.ts';
 import { authRequest } from '../account/request.ts';
@@ -30,7 +30,7 @@ export const taskDeletionPayload = (tasks: readonly Deletable[]): DeletionPayloa
   requestKeys: distinct(tasks.map(keyOf)),
 });
 
-/** What a deletion may cover in the current project; a card stands for its stored copy. */
+/** The tasks of the current project that may be deleted. A card and its stored copy count as one. */
 export function taskDeletionCandidates(): Deletable[] {
   const met = new Set<string>();
   return [...taskList.tasks, ...taskList.storedTaskEntries].filter(task => {
@@ -43,7 +43,7 @@ export function taskDeletionCandidates(): Deletable[] {
   });
 }
 
-/** Done only when the cloud names every id and key that was sent. */
+/** Throws unless the cloud confirms every id and key that was sent. */
 export async function deleteTaskBatch(payload: DeletionPayload): Promise<DeletionPayload> {
   const answer = await authRequest<Partial<DeletionPayload>>('/api/user/tasks', {
     method: 'DELETE',
@@ -58,7 +58,7 @@ export async function deleteTaskBatch(payload: DeletionPayload): Promise<Deletio
   return { taskIds, requestKeys };
 }
 
-/** Takes the tasks off the page and out of the stored list; late answers can't bring them back. */
+/** Removes the tasks from the page and from the stored list. Late answers can't bring them back. */
 export function removeTaskRecordsFromClient(taskIds: readonly string[], tasks: readonly Deletable[] = []): void {
   const chosen = new Set<object>(tasks);
   const ids = new Set(distinct([...taskIds.map(String), ...tasks.map(idOf)]));
@@ -79,7 +79,7 @@ export function removeTaskRecordsFromClient(taskIds: readonly string[], tasks: r
   const restored = taskList.storedTaskEntries.slice(0, storedTaskLoadedCount).filter(matches).length;
   const storedTaskEntries = taskList.storedTaskEntries.filter((entry, index) => {
     if (!matches(entry)) return true;
-    // Of one that has become a card, only the card tells whether it has been sent since.
+    // If the entry has become a card, only the card knows whether it has been sent since then.
     if (index >= storedTaskLoadedCount && givesNoVideo(entry)) window.DaveduBatchRunner?.freeShot(entry, true);
     taskList.cancelledTaskKeys.add(entry.parentTaskId);
     return false;
@@ -89,7 +89,7 @@ export function removeTaskRecordsFromClient(taskIds: readonly string[], tasks: r
   if (!saved) throw new Failure(NOT_SAVED);
 }
 
-/** What has failed, and what isn't sent yet: whatever is still on its way stops before its request leaves. */
+/** Whether a deleted task will never give a video: it has failed, or it is deleted before its request is sent. */
 const givesNoVideo = ({ parentTaskId, status, submissionPhase }: Deletable) =>
   status === 'failed' ||
   status === 'submit_failed' ||
@@ -105,7 +105,7 @@ export function markTaskCancelled(task: VideoTaskRecord): void {
   if (task.idempotencyKey) taskList.cancelledTaskKeys.add(`request:${task.idempotencyKey}`);
 }
 
-/** One version of a video, from the version dialog. Throws on refusal and on failure. */
+/** Deletes one version of a video, for the version dialog. Throws if that isn't allowed or fails. */
 export async function removeSingleProjectTask(task: VideoTaskRecord): Promise<void> {
   if (taskList.taskClearInFlight || !taskIsActive(task)) throw new Failure('任务正在变化，请稍后重试');
   const owner = window.DaveduProjects?.owner();
@@ -130,7 +130,7 @@ export async function removeSingleProjectTask(task: VideoTaskRecord): Promise<vo
 
 // ---- One card for each task
 
-/** Gives the user's own card the cloud's id; a second card that a history row has made meanwhile goes. */
+/** Gives the task the cloud's id, and removes a second card that a history row has made for the same task. */
 export function attachSubmittedTaskIdentity(task: VideoTaskRecord, taskId: string): void {
   const id = stringOf(taskId).trim();
   if (!id || !taskIsActive(task)) return;
@@ -140,7 +140,7 @@ export function attachSubmittedTaskIdentity(task: VideoTaskRecord, taskId: strin
   }
 }
 
-/** One object for each cloud task: the one that the submission and the polling of this page hold. */
+/** Keeps one object for each cloud task: the one that this page's submission and polling use. */
 export function reconcileDuplicateTaskRecords(): void {
   const kept = new Map<string, VideoTaskRecord>();
   let found = false;

@@ -1,5 +1,5 @@
-// Brings an account's tasks back after a start or a change of account: first what still needs work, a few at a time, and
-// finished tasks only as the user scrolls to them. A long history costs nothing at start-up.
+// Restores an account's tasks after a start or a change of account. Unfinished tasks come first, a few at a time. Finished ones
+// follow only when the user scrolls to them, so a long history doesn't slow down the start.
 import { inView } from '../../kit/page/visible.ts';
 import { element } from '../elements.ts';
 import { setStatus } from '../status-line.ts';
@@ -36,12 +36,13 @@ export const TASK_RESTORE_BATCH_SIZE = 5;
 
 // ---- Loading the stored list
 
-/** What another page is at work on is never sent or offered anew from here: the cloud tells what becomes of it. */
+/** Decides about the tasks that weren't sent. If another page works on one, this page neither sends it nor offers it again. */
 function settleUnsent(entries: readonly StoredTaskEntry[], elsewhere: ReadonlySet<string> | null): void {
   for (const entry of entries) {
-    // A shot that waits is claimed by the page in which its batch goes on.
+    // A waiting shot is claimed later, by the page in which its batch continues.
     if (!entry.localOnly || (entry.status === 'queued' && batchIdOf(entry))) continue;
-    // Without an answer, one that seems broken off may still be under way. Its key is closed before it can be made anew.
+    // If the browser can't tell, a task that looks interrupted may still be running in another page. So it is treated as sent:
+    // its key is closed in the cloud before it can be generated again.
     const busy = elsewhere ? elsewhere.has(entry.idempotencyKey) : entry.error === INTERRUPTED_PREPARATION;
     if (busy) {
       Object.assign(entry, {
@@ -50,7 +51,7 @@ function settleUnsent(entries: readonly StoredTaskEntry[], elsewhere: ReadonlySe
         error: RECEIPT_MISSING,
       } satisfies Partial<StoredTaskEntry>);
     } else if (entry.status === 'queued') claimTask(entry);
-    // No model has failed with it: when its batch goes on, the shot gets another task. What was edited on a card waits for the user.
+    // No model has failed with this shot, so its batch may give it a new task. A task that was edited on its card has no batch.
     else if (entry.error === INTERRUPTED_PREPARATION && batchIdOf(entry)) window.DaveduBatchRunner?.freeShot(entry);
   }
 }
@@ -70,7 +71,7 @@ function hydrate(elsewhere: ReadonlySet<string> | null): true {
 /** The list that is being read, by its key. */
 let loading: { key: string; done: Promise<boolean> | null } = { key: '', done: null };
 
-/** What is still being read belongs to an account that has left. */
+/** Drops a running read, because it is for the previous account. */
 export const forgetStoredTaskLoad = (): void => void (loading = { key: '', done: null });
 
 /** True once the account's list can be read and written. Until then nothing is stored, and no video is submitted. */
@@ -84,14 +85,15 @@ export function loadStoredTaskIndex(): boolean | Promise<boolean> {
 
   const load = async (): Promise<boolean> => {
     try {
-      // Asked first: a task that is finished between the two is looked up once more, and never taken for a dead one.
+      // Ask for the locks before reading the list. If another page finishes a task between the two, the task is looked up once
+      // more. In the other order, it would look interrupted.
       const elsewhere = await keysElsewhere();
       const keys = [key, taskRecordsStorageKey(), replacedTasksKey()];
       await Promise.all(keys.map(name => DaveduTaskRecordStore.ready(name)));
       if (!current()) return false;
       taskList.set({ taskStorageReadyKey: key, taskPersistenceFailure: '' });
       hydrate(elsewhere);
-      // A click may have come first: its task could be neither stored nor sent until now.
+      // The user may have ordered a video already. Its task could be neither stored nor sent until now.
       if (taskList.tasks.some(task => task.status === 'queued')) {
         persistTaskList();
         sendable.changed();
@@ -112,13 +114,13 @@ export function loadStoredTaskIndex(): boolean | Promise<boolean> {
   return done;
 }
 
-/** For the page's start, which a sync may have overtaken: read again, what has become a card would count as still to come. */
+/** For the page's start. If a sync has read the list already, reading it again would count entries with cards as new ones. */
 export const ensureStoredTaskIndex = (): boolean | Promise<boolean> =>
   (taskList.taskStorageReadyKey !== '' && taskList.taskStorageReadyKey === taskStorageKey()) || loadStoredTaskIndex();
 
 // ---- Cards, a few at a time
 
-/** The entries that are no cards yet, as cards at the end of the list. */
+/** Adds cards for the next stored entries, at the end of the list. */
 function takeNextEntries(count = TASK_RESTORE_BATCH_SIZE): VideoTaskRecord[] {
   const start = taskList.storedTaskLoadedCount;
   const entries = taskList.storedTaskEntries.slice(start, start + count);
@@ -154,17 +156,17 @@ export async function restoreNextStoredTaskBatch(): Promise<void> {
   try {
     const placeholders = takeNextEntries();
     if (!placeholders.length) return;
-    // What is saved on this computer shows at once and doesn't wait for the cloud.
+    // Show videos that are saved on this computer at once, without waiting for the cloud.
     void taskVersions()?.poll?.(true);
     raiseTaskNumbers();
     sortTasksByCreatedTime();
     persistTaskList();
-    // A queued task was never sent: the queue simply goes on with it.
+    // A queued task was never sent, so the queue continues with it.
     if (placeholders.some(task => task.status === 'queued')) sendable.changed();
     recoverPendingTaskSubmissions();
     await Promise.all(placeholders.filter(task => !task.localOnly && taskIsActive(task, generation)).map(restoreTaskDetailsOnce));
   } finally {
-    // After a change of account the mark belongs to the new account's batch.
+    // After a change of account, `taskRestoreBatchRunning` belongs to the new account.
     if (taskList.taskClearGeneration === generation) {
       taskList.set({ taskRestoreBatchRunning: false });
       setTimeout(maybeRestoreNextStoredTaskBatch);
@@ -172,17 +174,17 @@ export async function restoreNextStoredTaskBatch(): Promise<void> {
   }
 }
 
-/** The wanted tasks that another page has stored since this one has read the list. Cards of shots that wait are brought up to date. */
+/** Returns the wanted tasks that other pages have stored since this page read the list. Also updates cards of waiting shots. */
 async function newEntries(isWanted: (entry: StoredTaskEntry) => boolean): Promise<StoredTaskEntry[]> {
   const [key, generation] = [taskStorageKey(), taskList.taskClearGeneration];
   const elsewhere = await keysElsewhere();
   await flushTaskPersistence().catch(() => undefined);
   const text = await DaveduTaskRecordStore.newest(key);
   if (taskStorageKey() !== key || taskList.taskClearGeneration !== generation) return [];
-  // Reading thousands of tasks only to find nothing new would be felt at every change of page.
+  // If nothing is new, don't parse thousands of tasks: this would be noticeable at every change of page.
   if (text === DaveduTaskRecordStore.get(key)) return [];
   const known = new Set([...taskList.tasks, ...taskList.storedTaskEntries].map(({ localId }) => localId));
-  // A shot that waits without belonging to this page may have been edited or sent in another one, or have failed there.
+  // A waiting shot that this page hasn't claimed may have been edited or sent in another page, or have failed there.
   const waiting = taskList.tasks.filter(task => task.status === 'queued' && batchIdOf(task) && !isClaimed(task));
   const cards = new Map(waiting.map(task => [task.localId, task]));
   const entries = readStoredTaskEntries(text).filter(
@@ -198,8 +200,8 @@ async function newEntries(isWanted: (entry: StoredTaskEntry) => boolean): Promis
 }
 
 /**
- * Learns what another page has stored of the tasks with these ids or keys, and tells whether there was anything. The cloud knows
- * less of them.
+ * Reads what other pages have stored about the tasks with these ids or keys, because the cloud knows less about them. Returns
+ * whether there was anything.
  */
 export async function learnStoredTasks(names: ReadonlySet<string>): Promise<boolean> {
   const added = await newEntries(entry => names.has(entry.parentTaskId) || names.has(entry.idempotencyKey));
@@ -207,16 +209,16 @@ export async function learnStoredTasks(names: ReadonlySet<string>): Promise<bool
   return added.length > 0;
 }
 
-/** Beside a task that another page has made in its place, a failed card would be made anew and paid for once more. */
+/** Whether another page has generated one of this page's cards again. If unknown here, the card could be paid for twice. */
 const isVersionOfCard = ({ versionGroupId }: StoredTaskEntry) =>
   taskList.tasks.some(task => (task.versionGroupId || task.localId || task.parentTaskId) === versionGroupId);
 
-/** Made of a batch's shot or in another task's place, and unknown to the cloud. */
+/** A task that the cloud doesn't know, made for a shot or in place of another task. */
 const isUnsent = (entry: StoredTaskEntry) => entry.localOnly && Boolean(batchIdOf(entry) || entry.sourceTaskId);
 
 /**
- * Learns what another page has made of the batches' shots and of this page's cards, and shows it at once. The cloud's history
- * brings the others. Fails when the disk can't be read.
+ * Reads what other pages have done with the shots of batches and with this page's cards, and shows it at once. Other tasks come
+ * from the cloud's history. Rejects if the disk can't be read.
  */
 export async function meetShots(): Promise<void> {
   if (!taskList.taskStorageReadyKey) return;
@@ -231,7 +233,7 @@ export async function meetShots(): Promise<void> {
   raiseTaskNumbers();
   sortTasksByCreatedTime();
   persistTaskList();
-  // Its batch may run here already, and then nobody else would look at a shot that waits.
+  // The batch may already be running in this page. Without this signal, nothing would send the waiting shot.
   if (cards.some(task => task.status === 'queued')) sendable.changed();
   recoverPendingTaskSubmissions();
   for (const task of cards) if (!task.localOnly) void restoreTaskDetailsOnce(task);
@@ -245,7 +247,7 @@ export function maybeRestoreNextStoredTaskBatch(): void {
 
 const NEAR_PX = 80;
 
-/** A list that nobody sees never asks for all of the history. */
+/** False for a hidden list, which would otherwise load the whole history. */
 export function taskListNearBottom(): boolean {
   const list = element('taskList');
   if (!list || !taskList.tasks.length || !inView() || !list.getClientRects().length || !list.clientHeight) return false;
@@ -264,7 +266,7 @@ export function bindTaskRestoreScroll(): void {
 
 // ---- Details
 
-/** Reads a restored task once; polling owns everything after that. */
+/** Queries a restored task once. If it isn't finished, polling continues from there. */
 export async function restoreTaskDetailsOnce(task: VideoTaskRecord): Promise<void> {
   const generation = taskList.taskClearGeneration;
   if (!task.parentTaskId || !taskIsActive(task, generation)) return;

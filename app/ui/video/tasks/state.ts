@@ -9,11 +9,11 @@ class TaskList extends Store {
   readonly tasks: readonly VideoTaskRecord[] = [];
   /** The account's stored entries, those that need recovery first. */
   readonly storedTaskEntries: readonly StoredTaskEntry[] = [];
-  /** How many of them, from the front, are cards already. The rest is carried over by every write of the list. */
+  /** How many stored entries, from the front, have cards already. Every write of the list keeps the others. */
   readonly storedTaskLoadedCount: number = 0;
   readonly taskRestoreBatchRunning: boolean = false;
 
-  /** Raised by every clearing of the list and every change of account: work that captured an older value drops its result. */
+  /** Goes up when the account's list is cleared and when the account changes. Work that began before then drops its result. */
   readonly taskClearGeneration: number = 0;
   readonly taskClearInFlight: boolean = false;
   /** Selection keys, cloud ids and idempotency keys of tasks that must not come back. */
@@ -27,7 +27,7 @@ class TaskList extends Store {
   readonly taskStorageReadyKey: string = '';
   readonly taskPersistenceFailure: PersistenceFailure = '';
 
-  /** Changes a task. What says only what was known already changes nothing, and false is returned. */
+  /** Changes a task. If all values were the same already, returns false and causes no redraw. */
   update(task: VideoTaskRecord, change: Partial<VideoTaskRecord>): boolean {
     const isNew = Object.entries(change).some(([name, value]) => !Object.is(task[name as keyof VideoTaskRecord], value));
     Object.assign(task, change);
@@ -43,5 +43,5 @@ class TaskList extends Store {
 }
 export const taskList = new TaskList();
 
-/** Tells that a task may be sent which could not be before: a place is free, or an unsent task is back. */
+/** Signals that the queue may now be able to send a task: a place is free, or an unsent task was restored. */
 export const sendable = new Store();

@@ -3,7 +3,7 @@ import { taskStorageKey } from './keys.ts';
 import { DaveduTaskRecordStore } from './record-store.ts';
 import { taskList } from './state.ts';
 
-/** Empties the account's stored list. Whether that reached the disk, `flushTaskPersistence` tells. */
+/** Empties the account's stored list. `flushTaskPersistence` tells whether that has reached the disk. */
 export function clearPersistedTaskList(): void {
   const key = taskStorageKey();
   if (key && taskList.taskStorageReadyKey === key) DaveduTaskRecordStore.remove(key);

@@ -1,5 +1,5 @@
-// Finds the one playable video address in whatever a supplier answers: results carry covers, input pictures and sound next to
-// the video, under many names.
+// Finds the playable video address in a supplier's answer. Answers also contain covers, input pictures and sounds, and suppliers
+// use many names for the same field.
 import { isObject, type JsonObject, stringOf } from '../../../rules/records.ts';
 
 const PREFERRED = `stable_video_url stableVideoUrl official_video_url officialVideoUrl provider_url providerUrl local_url localUrl

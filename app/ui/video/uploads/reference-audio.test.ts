@@ -30,7 +30,7 @@ it('converts a file once, and a converted file never again', async () => {
   expect(jobs).toHaveLength(1);
 });
 
-it('refuses what is empty or too large, and results that are no sound', async () => {
+it('refuses files that are empty or too large, and results that aren’t sound', async () => {
   const limit = 25 * 1024 * 1024;
   await expect(normalizeReferenceAudio(sound('a', 0))).rejects.toThrow('请选择不超过 25 MB 的有效参考音频');
   await expect(normalizeReferenceAudio(sound('a', limit + 1))).rejects.toThrow('请选择不超过 25 MB 的有效参考音频');
@@ -39,7 +39,7 @@ it('refuses what is empty or too large, and results that are no sound', async ()
   await expect(normalizeReferenceAudio(sound('a', limit))).rejects.toThrow('参考音频转换结果无效');
 });
 
-it('lets the next one through when a waiting caller leaves', async () => {
+it('goes on with the next file when a waiting caller cancels', async () => {
   answer = () => null;
   const caller = new AbortController();
   const running = normalizeReferenceAudio(sound('a'), { signal: caller.signal });

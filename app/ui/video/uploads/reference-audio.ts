@@ -13,7 +13,7 @@ const TEXTS = {
   timeout: '参考音频转换超时，请缩短素材后重试',
 };
 
-/** Finished conversions, for as long as their source lives. A converted file is its own conversion. */
+/** Finished conversions by source file. A converted file is listed as its own conversion, so it isn't converted again. */
 const converted = new WeakMap<Blob, File>();
 const inTurn = serial();
 

@@ -32,18 +32,18 @@ test.each<[what: string, replies: (Response | Error)[], error: object]>([
     [1, 2].map(() => image('', { 'X-Reference-Read-Stage': 'queue' }, 504)),
     { status: 504, referenceReadStage: 'queue', referenceReadAttempts: 2 },
   ],
-])('a read fails for good: %s', async (_what, replies, error) => {
+])('a read that fails: %s', async (_what, replies, error) => {
   answers(...replies);
   await expect(checkUploadedReferenceMedia(ADDRESS, 'image', { full: true })).rejects.toMatchObject(error);
 });
 
-test('a passing trouble costs one more try, on another way', async () => {
+test('after a temporary failure the file is requested once more, now as a range', async () => {
   const ranges = answers(new TypeError('Failed to fetch'), image('abc', { 'Content-Range': 'bytes 0-2/3' }, 206));
   const { chunks, type } = await checkUploadedReferenceMedia(ADDRESS, 'image', { full: true });
   expect([await new Blob(chunks).text(), type, ranges]).toEqual(['abc', 'image/png', [null, 'bytes=0-']]);
 });
 
-test('shots that use one picture ask for it once', async () => {
+test('shots that use the same picture request it only once', async () => {
   const ranges = answers(image('abc'), image('abc'));
   await Promise.all([1, 2, 3].map(() => checkUploadedReferenceMedia(ADDRESS, 'image')));
   expect(ranges).toEqual(['bytes=0-1023']);

@@ -1,6 +1,6 @@
-// Reads reference files the way the generation service will: by their public address. A probe proves that an address serves
-// its bytes; a full read fetches a file that has to be uploaded again. Reads may be stuck behind others in the main process,
-// so every failure says how far it came.
+// Reads reference files as the generation service will: by their public address. A probe checks that an address serves its file.
+// A full read fetches a file that has to be uploaded again. A read may have to wait for others in the main process, so every
+// failure says how far the read had come.
 import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { contentRange } from '../../../rules/http-range.ts';
@@ -50,7 +50,7 @@ export function withPlainSlashes(url: URL): URL {
 export const isReadTimeout = (error: unknown): boolean =>
   factsOf(error).code === READ_TIMEOUT || (error instanceof Error && /^(?:Abort|Timeout)Error$/.test(error.name));
 
-/** Shots that use one asset ask at the same moment: one request answers them all. A finished probe proves nothing later. */
+/** Shots that use the same asset probe it at the same time and share one request. A finished probe isn't used again. */
 const joinProbe = shared<ReferenceFile | undefined>();
 
 /** Without `full` it only probes and returns nothing. */
@@ -150,7 +150,7 @@ async function readOnce(
   }
 }
 
-/** A second try of a whole upload asks for a range: that takes another way through the caches between here and the store. */
+/** The second full read of an upload requests a range, because caches on the way treat such a request differently. */
 function wholeRange(url: string, type: string, attempt: number): string | null {
   if (attempt < 2 || type !== 'image' || !url.startsWith(`${location.origin}/`)) return null;
   const path = url.slice(location.origin.length);

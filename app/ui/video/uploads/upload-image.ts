@@ -1,7 +1,7 @@
 import { dataAddress } from '../../kit/media/picture.ts';
 import { VideoFailure } from '../failure.ts';
 
-/** Marks a picture that has been brought into the form below. */
+/** Marks a picture that `optimizeImageForUpload` has prepared. */
 export const IMAGE_FORM = '300-2048-ratio-v2';
 
 const SHORTEST = 300;
@@ -46,7 +46,7 @@ export async function optimizeImageForUpload(file: File): Promise<File> {
     if (!pen) throw new VideoFailure('图片处理失败，请重试');
     pen.imageSmoothingQuality = 'high';
     pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
-    // Photographs stay photographs; everything else may be transparent.
+    // A JPEG stays a JPEG. Every other picture may be transparent and becomes a PNG.
     const type = file.type === 'image/jpeg' ? file.type : 'image/png';
     const made = await canvas.convertToBlob({ type, quality: 0.92 });
     const name = file.name.replace(/\.[^.]+$/, '') || 'image';

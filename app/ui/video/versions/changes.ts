@@ -1,5 +1,5 @@
-// Choosing the main video and deleting one version, one at a time. A deletion has two halves, the file and the record; when only
-// the first is done, the user is told so, and his next try does the second.
+// Chooses the main video and deletes versions, one change at a time. A deletion first moves the file to the recycle bin and then
+// removes the record. If only the first step worked, the user is told so, and the next try does the second.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { stringOf } from '../../../rules/records.ts';
 import { announceLibraryChange } from '../../kit/assets/library-signal.ts';
@@ -17,10 +17,10 @@ import { actOnFiles, pollSavedVideos, READ_MS, RESULTS } from './save-state.ts';
 const WITH_FILE = new Set(['saved', 'missing']);
 const WITHOUT_FILE = new Set(['discarded', 'expired', 'generation_failed']);
 
-/** `moving`: the version whose file is on its way to the recycle bin. No player may hold it. */
+/** `moving` is the version whose file is being moved to the recycle bin. No player may have this file open. */
 export const deletion: { busy: boolean; moving: VideoTaskRecord | null } = { busy: false, moving: null };
 
-/** The desktop knows nothing of a video that only the cloud's history lists, and could never confirm its deletion. */
+/** False for a video that only the cloud's history lists: the desktop doesn't know it and couldn't confirm its deletion. */
 export const isDeletable = (task: VideoTaskRecord): boolean =>
   desktop.files()?.runtimeReady === true && hasEnded(task) && (hasFailed(task) || Boolean(task.localId || task.localResult));
 

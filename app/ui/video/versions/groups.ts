@@ -29,7 +29,7 @@ export interface VersionGroup {
   main: VideoTaskRecord;
 }
 
-/** The user's choice while it plays, else the earliest version that plays. */
+/** The version that the user chose, if it can be played; otherwise the earliest version that can. */
 function playingMain(versions: readonly VideoTaskRecord[]): VideoTaskRecord | undefined {
   const choice = versions.find(({ selectedVersionId }) => selectedVersionId)?.selectedVersionId;
   const playable = versions.filter(task => isPlayable(task));
@@ -46,14 +46,14 @@ function groupsOf(tasks: readonly VideoTaskRecord[]): Map<string, VersionGroup> 
   }
   for (const group of groups.values()) {
     if (group.versions.length < 2) continue;
-    // The list has a new attempt beside the one it repeats, which need not be the newest.
+    // Sort by age, because the list has a new attempt next to the one that it repeats.
     const versions = group.versions.sort((a, b) => (b.queueSeq || 0) - (a.queueSeq || 0));
     group.main = playingMain(versions) ?? versions[0] ?? group.main;
   }
   return groups;
 }
 
-/** Gives the way from a task to its group among `tasks`. */
+/** Returns a function that finds a task's group among `tasks`. */
 export function versionGroups(tasks: readonly VideoTaskRecord[]): (task: VideoTaskRecord) => VersionGroup | undefined {
   const groups = groupsOf(projectWorkspaceEnabled() ? tasks : []);
   return task => (task.projectId ? groups.get(groupKey(task)) : undefined);
@@ -68,7 +68,7 @@ export function displayTasks(tasks: readonly VideoTaskRecord[]): VideoTaskRecord
   ]);
 }
 
-/** A card stands for all versions of its video. */
+/** Clearing a card clears all versions of its video. */
 export function clearTargets<Task extends Versioned>(selected: readonly Task[], tasks: readonly Task[]): Task[] {
   if (!projectWorkspaceEnabled()) return [...selected];
   const keys = new Set(selected.map(groupKey));

@@ -38,7 +38,7 @@ async function list(...tasks: VideoTaskRecord[]): Promise<void> {
 
 const shown = () => taskList.tasks.map(({ localResult, localVideoUrl }) => [localResult?.state, localVideoUrl]);
 
-test('a card learns when its video is on the disk, and then no more is asked', async () => {
+test('a card shows when its video is on the disk, and after that the desktop isn’t asked again', async () => {
   await list(task('1'), task('2'));
   reply = { results: [row('1', 'saving'), row('2', 'saved', 'other')] };
   await pollSavedVideos();
@@ -58,7 +58,7 @@ test('a card learns when its video is on the disk, and then no more is asked', a
   ]);
   expect(fetched).toHaveBeenCalledTimes(3);
 
-  // The file was removed by hand; nothing may play from where it was.
+  // The user has removed the file, so its address must no longer be played.
   Object.assign(taskList.tasks[0] ?? {}, { videoUrl: '/saved/1' });
   reply = { results: [row('1', 'missing')] };
   await pollSavedVideos(true);
@@ -68,7 +68,7 @@ test('a card learns when its video is on the disk, and then no more is asked', a
 test.each([
   ['write its records', 200, { results: [row('1', 'waiting'), row('2', 'waiting')], saveFailure: '空间不足' }],
   ['find its library', 503, { ok: false, error: '空间不足' }],
-])('a finished video is not told as being saved while the desktop cannot %s', async (_what, code, failing) => {
+])('a finished video isn’t shown as being saved while the desktop cannot %s', async (_what, code, failing) => {
   const waiting = { localResult: row('1', 'waiting') };
   await list(task('1', waiting), task('2', { localResult: row('2', 'waiting'), status: 'processing' }));
   [status, reply] = [code, failing];
@@ -82,7 +82,7 @@ test.each([
   expect(shown()[0]).toEqual(['saved', '/saved/1']);
 });
 
-test('a video that finishes while the library is away is told as not saved until the library is back', async () => {
+test('a video that finishes while the library is missing is shown as not saved until the library is back', async () => {
   await list(task('1', { localId: 'a' }));
   [status, reply] = [503, { ok: false, error: '找不到素材库' }];
   await pollSavedVideos();
@@ -92,7 +92,7 @@ test('a video that finishes while the library is away is told as not saved until
   expect(taskList.tasks[0]?.localResult).toBeNull();
 });
 
-test('a video that the cloud keeps no longer is followed until the desktop knows it too', async () => {
+test('a video that the cloud no longer keeps is followed until the desktop knows that too', async () => {
   await list(task('1', { historyArchived: true, localResult: row('1', 'queued') }));
   reply = { results: [row('1', 'expired')] };
   await pollSavedVideos();
@@ -100,7 +100,7 @@ test('a video that the cloud keeps no longer is followed until the desktop knows
 });
 
 test.each([
-  ['another account signed in meanwhile', {}, 'studio'],
+  ['another account has signed in by then', {}, 'studio'],
   ['the answer is for another account', { owner: 'studio' }, 'lin'],
 ])('nothing is taken over when %s', async (_what, change, next) => {
   await list(task('1'));

@@ -1,5 +1,5 @@
-// What this computer has saved of each video. The desktop saves finished videos by itself and tells no page, so the page asks
-// while a video is on its way, and at the moments at which saved files may have changed.
+// What this computer has saved of each video. The desktop saves finished videos without telling the pages. So this page asks
+// while a video is being saved, and whenever saved files may have changed.
 import { onPageEvent } from '../../../rules/events.ts';
 import { isObject, stringOf } from '../../../rules/records.ts';
 import { cleanTaskNo } from '../../../rules/work-numbers.ts';
@@ -18,7 +18,7 @@ const GAP_MS = 4_000;
 const NUMBERS_AT_ONCE = 200;
 export const READ_MS = 15_000;
 
-/** How often a finished video that the desktop doesn't know is looked for: its project may never have been on this computer. */
+/** How many reads look for a finished video that the desktop doesn't know: its project may never have been on this computer. */
 const MOST_LOOKS = 12;
 
 export const RESULTS = '/api/desktop-local/project-results';
@@ -58,8 +58,8 @@ function recordOf(row: LocalResult): LocalResult {
 const ON_ITS_WAY = new Set(['waiting', 'queued', 'saving']);
 
 /**
- * True when the task's card may show something else now. With a `failure` the desktop can't write its records, so the row of a
- * finished video stands still.
+ * Returns true if the task's card may have to change. `failure` says why the desktop can't write its records. Then a finished
+ * video isn't being saved, even if its row says so.
  */
 function take(task: VideoTaskRecord, row: LocalResult, failure = ''): boolean {
   const saved = recordOf(row);
@@ -71,14 +71,14 @@ function take(task: VideoTaskRecord, row: LocalResult, failure = ''): boolean {
   if (same) return false;
   task.localResult = saved;
   task.localVideoUrl = address;
-  // The address of a file that has gone would play nothing.
+  // The file is gone, so its address can't be played any more.
   if (!address && before && task.videoUrl === before) task.videoUrl = '';
   return true;
 }
 
 const looks = new WeakMap<VideoTaskRecord, number>();
 
-/** A video that the desktop knows without a number gets the one on its card, while its file has no name yet. */
+/** Videos that the desktop knows without a number. They get the number on their card, unless their file already has its name. */
 function missingNumbers(rows: ReadonlyMap<string, LocalResult>): { taskId: string; projectId: string; taskNo: string }[] {
   return taskList.tasks.flatMap(({ parentTaskId: taskId = '', projectId, taskNoLabel, taskNo: number, requestIndex }) => {
     const row = rows.get(taskId);
@@ -90,7 +90,7 @@ function missingNumbers(rows: ReadonlyMap<string, LocalResult>): { taskId: strin
 
 const LIBRARY_AWAY = 503;
 
-/** Also of a video that has finished since the library was last read. */
+/** Shows the failure on every video that should be saved, even if it finished after the library was last read. */
 function takeFailure(failure: string): void {
   let changed = false;
   for (const task of taskList.tasks) {
@@ -122,7 +122,7 @@ async function read(): Promise<void> {
     const row = rows.get(task.parentTaskId ?? '');
     if (!row) {
       if (isFinished(task)) looks.set(task, (looks.get(task) ?? 0) + 1);
-      // It only told that the library was away.
+      // This result only said that the library was missing.
       if (task.localResult?.id === '') {
         task.localResult = null;
         changed = true;
@@ -137,7 +137,7 @@ async function read(): Promise<void> {
   }
   if (adopted) persistTaskList();
   if (adopted || changed) taskList.changed();
-  // After the drawing: saved files show even when this stalls.
+  // This comes after the redraw, so that saved files are shown even if these requests hang.
   for (const tasks of inPortions(missingNumbers(rows), NUMBERS_AT_ONCE))
     if (scope.current()) await actOnFiles(RESULTS, { action: 'task-numbers', tasks });
 }
@@ -149,7 +149,7 @@ const isFinished = (task: VideoTaskRecord): boolean => task.status === 'succeed'
 /** A save that failed is tried again by the desktop, so it counts as under way. */
 const UNDER_WAY = new Set(['waiting', 'queued', 'saving', 'error', 'upscale_waiting']);
 
-/** Of a video that the cloud keeps no longer, the desktop learns only when it tries to save it. */
+/** This includes videos that the cloud no longer keeps: the desktop notices that only when it tries to save them. */
 const isSaving = (task: VideoTaskRecord): boolean =>
   task.localResult?.state
     ? task.status === 'succeed' && UNDER_WAY.has(task.localResult.state)
@@ -159,16 +159,16 @@ const isListShown = (): boolean => (document.body.dataset.studioView ?? 'generat
 
 let last: Promise<void> = Promise.resolve();
 
-/** One after the other: a read that began before a change must not be the last word on it. */
+/** Reads one after the other, so that an older read can't replace the result of a newer one. */
 function readInTurn(): Promise<void> {
-  // A failed read leaves the cards as they are; the next one is the remedy.
+  // After a failed read the cards stay as they are until the next read.
   last = last.then(read).catch(() => undefined);
   return last;
 }
 
 const mayRead = (): boolean => inView() && isListShown();
 
-/** Reads what is saved. Unless forced, only while the list is looked at and one of its videos is on its way to the disk. */
+/** Reads what is saved. Unless forced, it does so only while the list is visible and one of its videos is being saved. */
 export async function pollSavedVideos(force = false): Promise<void> {
   if (force || (mayRead() && taskList.tasks.some(isSaving))) await readInTurn();
 }
@@ -180,7 +180,7 @@ export function followSavedVideos(): void {
     when: () => isListShown() && localMode() && taskList.tasks.some(isSaving),
     on: ['hash'],
   });
-  // Files are also removed, moved and saved anew elsewhere.
+  // Other pages also remove, move and save files.
   const force = () => void readInTurn();
   onPageEvent(window, 'davedu:project-change', force);
   onPageEvent(window, 'workspace:visibility', ({ active }) => active && force());

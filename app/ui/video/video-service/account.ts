@@ -1,5 +1,5 @@
-// The service works for the account that its caller names. After every wait that must still be the one signed in here, or a
-// result of one account would reach another.
+// The service works for the account that its caller names. After every wait this account must still be signed in, or its results
+// could reach another account.
 import { Failure } from '../../../rules/failure.ts';
 import { pause } from '../../../rules/waits.ts';
 import { authRequest } from '../account/request.ts';
@@ -43,10 +43,10 @@ export async function ownedRequest<T = Record<string, unknown>>(owner: string, p
   return owned(owner, authRequest<T>(path, options));
 }
 
-/** The page may not have heard yet that the session belongs to somebody else now. */
+/** Asks the cloud, because this page may not know yet that another account has signed in. */
 export async function requireSession(owner: string, refusal: string): Promise<void> {
   const reply = await ownedRequest<{ user?: { username?: unknown } | null }>(owner, '/auth/me').catch(error => {
-    // The refusal of a request that names another account than the session's.
+    // The cloud answers 409 if the request names another account than the session's.
     if (factsOf(error).status === 409) return null;
     throw error;
   });

@@ -56,7 +56,7 @@ function taskOf(
     projectId,
     prompt,
     requestPrompt: prompt,
-    // Copies: the submitter writes into its references, and the caller's record is the caller's.
+    // Copies, because the submission changes its references, and the caller's record must stay as it is.
     images: images.map(image => ({ ...image })),
     media: media.map(item => ({ ...item }) as ReferenceMediaItem),
     options: { model, resolution, video_aspect_ratio: ratio, duration_ms: duration * 1000 },
@@ -66,7 +66,7 @@ function taskOf(
 
 export const submit: Service['submit'] = async (request, { owner, projectId }, { isActive } = {}) => {
   await ready(owner);
-  // The submitter would make up a key that the caller could never look up.
+  // Without a key the submission would make its own, and the caller could never look it up.
   if (!request.key?.trim()) throw refused('缺少请求编号；视频尚未提交');
   await requireSession(owner, '账号已切换，队列已暂停');
   const stillWanted = () => {
@@ -74,7 +74,7 @@ export const submit: Service['submit'] = async (request, { owner, projectId }, {
     return Boolean(isActive?.());
   };
   const sent = submitDerodoTask(taskOf(request, projectId), { isActive: stillWanted }).catch(error => {
-    // Taken for reconciliation, and no id to follow yet: the caller looks its key up.
+    // The outcome is still being checked and there is no task id yet. The caller looks the task up by its key.
     if (messageOf(error) === derodoReconciliationMessage({ reconciliation_required: true })) return null;
     throw error;
   });
@@ -82,7 +82,7 @@ export const submit: Service['submit'] = async (request, { owner, projectId }, {
   return { taskId: result?.task_id || result?.id || '' };
 };
 
-/** The cloud has the video no more. The library answers at the task's own address when the file is on this computer. */
+/** Looks for a video that the cloud no longer has: if it is on this computer, the library serves it at the task's address. */
 async function keptVideo(owner: string, taskId: string): ReturnType<Service['poll']> {
   const videoUrl = resourcePath({ kind: 'userVideo', id: taskId });
   const headers = { ...ownerHeader(owner), Range: 'bytes=0-63' };
@@ -90,7 +90,7 @@ async function keptVideo(owner: string, taskId: string): ReturnType<Service['pol
   const reply = await owned(owner, fetch(videoUrl, { headers, cache: 'no-store', signal }));
   if (reply.status === 404 || reply.status === 410) {
     const refusal = objectOf(await reply.json().catch(() => null));
-    // It was saved here. Its project's disk may be away, and shows it again once it is back.
+    // The video was saved here, but its project's disk may be disconnected. It plays again once the disk is back.
     if (refusal.code === 'file_missing') return { state: 'succeeded', videoUrl };
     return { state: 'failed', error: derodoFailureDetail(refusal) };
   }

@@ -1,4 +1,4 @@
-// Finished videos for other pages: which a project has, their bytes, and their place in the project's library.
+// Finished videos for other pages: lists those of a project, downloads them, and saves new ones in the project's library.
 import { Failure } from '../../../rules/failure.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';
 import { savedVideoUrl } from '../../../rules/task-presentation.ts';
@@ -16,7 +16,7 @@ import { readAsset } from './runs.ts';
 type Service = WorkflowVideoService;
 
 const RESULTS = '/api/desktop-local/project-results';
-/** Stored tasks that are offered as videos of the project. */
+/** The states of stored tasks that are listed as videos of the project. */
 const FINISHED = new Set(['succeed', 'succeeded', 'success', 'completed']);
 const RESTORE_MS = 15_000;
 const DOWNLOAD_MS = 180_000;
@@ -64,7 +64,7 @@ async function projectVideo({ owner, projectId }: WorkflowVideoRun, id: string):
   return { id: asset.id, version: asset.version ?? 1, dataUrl: asset.dataUrl, name: asset.name, mimeType: asset.mimeType ?? '' };
 }
 
-/** The desktop saves the video by itself once it knows whose it is; the caller asks again until it has. */
+/** The desktop saves the video by itself once it knows the project. The caller repeats this until the video is saved. */
 async function archiveLocally(job: WorkflowVideoJob, run: WorkflowVideoRun): Promise<SavedVideo> {
   const { owner, projectId } = run;
   const { results } = await ownedRequest(owner, `${RESULTS}?projectId=${encodeURIComponent(projectId)}`);

@@ -1,4 +1,4 @@
-// What a queue of shots needs before it pays: that the whole run can be made, and each shot's references as published files.
+// Prepares a queue of shots before it pays: checks that the whole run can be made, and publishes each shot's references.
 import { pool } from '../../../rules/queue.ts';
 import { relayDependency } from '../../../rules/workflow/video-outputs.ts';
 import { validateRouteCatalog } from '../../../rules/workflow/video-route.ts';
@@ -71,7 +71,7 @@ export const prepare: Service['prepare'] = async (refs, { owner, projectId }) =>
     const upload = await uploadReference(owner, file, 'image', '参考图片上传未返回有效地址');
     return { id, assetId: id, name, ...upload, ...(frameRole && { frameRole }) };
   };
-  // All of them end before a failure is told: no upload goes on behind the caller's back.
+  // Wait for all uploads before reporting a failure, so that none of them goes on afterwards.
   const outcomes = await Promise.allSettled(refs.map(ref => preparations.run(undefined, () => prepareOne(ref))));
   account(owner);
   return outcomes.map(outcome => {

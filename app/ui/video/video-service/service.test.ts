@@ -48,8 +48,8 @@ const ARCHIVED = { status: 'succeeded', history_archived: true, media_expired: t
 test.each([
   ['has expired there', 200, ARCHIVED, 206, { state: 'succeeded' }],
   ['has been deleted there', 410, { code: 'task_deleted' }, 206, { state: 'succeeded' }],
-  ['lies on a disk that is away', 200, ARCHIVED, 404, { state: 'succeeded' }],
-  ['is nowhere any more', 200, ARCHIVED, 410, { state: 'failed', error: '视频已过保存期限' }],
+  ['is on a disconnected disk', 200, ARCHIVED, 404, { state: 'succeeded' }],
+  ['no longer exists', 200, ARCHIVED, 410, { state: 'failed', error: '视频已过保存期限' }],
   ['is still being saved', 200, ARCHIVED, 409, { state: 'processing' }],
 ])('a video that %s is looked for on this computer', async (_, status, answer, kept, result) => {
   vi.stubGlobal('fetch', async (path: string) =>
@@ -60,7 +60,7 @@ test.each([
   expect(await videoService.poll('t', RUN)).toMatchObject(result);
 });
 
-test('a file of another kind than its reference says is refused', async () => {
+test('a file whose type doesn’t fit its reference is refused', async () => {
   const refs = [{ id: 'a', name: 'a', type: 'audio', blob: new Blob(['a'], { type: 'video/mp4' }) }] as const;
   await expect(videoService.prepareCanvas(refs, RUN)).rejects.toMatchObject({ message: '参考素材格式不正确', status: 422 });
 });

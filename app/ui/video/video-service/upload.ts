@@ -4,7 +4,7 @@ import { api } from '../request.ts';
 import { IMAGE_FORM, optimizeImageForUpload } from '../uploads/upload-image.ts';
 import { account, owned, refused } from './account.ts';
 
-/** Publishes a file in the form in which the page's submitter sends it on unchanged. `noAddress` is said when that fails. */
+/** Uploads a file in the form that a submission needs. `noAddress` is the error's text if the upload gives no address. */
 export async function uploadReference(
   owner: string,
   original: File,

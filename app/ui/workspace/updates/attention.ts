@@ -1,4 +1,4 @@
-// Whether the user is in the middle of something that a dialog would interrupt.
+// Whether a dialog would interrupt the user now.
 
 const takesSpace = (element: Element) => element.getClientRects().length > 0;
 

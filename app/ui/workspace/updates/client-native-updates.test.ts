@@ -40,7 +40,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('an update that is ready waits for a quiet moment, and is told once', async () => {
+test('an update that is ready is announced once, and only when the user pauses', async () => {
   state = { ...ready, status: 'downloading' };
   view.start();
   await after(2900);
@@ -58,7 +58,7 @@ test('an update that is ready waits for a quiet moment, and is told once', async
   expect([badge.textContent, labels()[0]]).toEqual(['请重启更新', '查看已有任务']);
 });
 
-test('a refused restart says why; giving up what is unsaved takes a second yes', async () => {
+test('a refused restart shows the reason, and discarding unsaved work needs a second confirmation', async () => {
   state = ready;
   refusal = "Error invoking remote method 'desktop:app-updates': Error: 剧本尚未保存";
   await view.manualCheck();
@@ -74,7 +74,7 @@ test('a refused restart says why; giving up what is unsaved takes a second yes',
   expect(dialog()?.textContent).toContain('当前工作尚未保存完成，请稍后再重启。');
 });
 
-test('a delta shows its own transfer, an unknown length none, and only a safe address is offered', async () => {
+test('a delta shows its own progress, an unknown size shows none, and only a safe address is offered', async () => {
   const delta = { downloadMethod: 'delta', transferredBytes: 76_000_000, transferTotalBytes: 181_403_648, totalBytes: 5 };
   state = { ...ready, ...delta, status: 'downloading' };
   await view.manualCheck();

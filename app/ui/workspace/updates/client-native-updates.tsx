@@ -1,5 +1,5 @@
-// The host's view of the program's own updater. The main process verifies, downloads and installs; this view shows how far it is
-// and passes on what the user wants. It never hands over an address or a path.
+// Shows the state of the program's own updater. The main process verifies, downloads and installs; this view shows the progress
+// and passes on what the user wants. It never sends an address or a path.
 import type { VNode } from 'preact';
 import { notice } from '../../../rules/notice.ts';
 import { isObject, objectOf, stringOf } from '../../../rules/records.ts';
@@ -15,11 +15,11 @@ import { hasOpenDialog, playsMedia } from './attention.ts';
 import { Notes, openInBrowser } from './update-dialog.tsx';
 
 const POLL_MS = 3000;
-/** Whoever has typed or pressed something this recently is not interrupted. */
+/** After typing or pressing something, the user isn't interrupted for this long. */
 const REST_MS = 1500;
 const MIB = 1_048_576;
 
-/** What the updater says of itself. It may be older or newer than these pages, so every member may be missing. */
+/** What the updater reports. It may be older or newer than these pages, so every member may be missing. */
 type UpdaterState = Partial<{
   enabled: boolean;
   supportsDiscardRestart: boolean;
@@ -77,7 +77,7 @@ export function createNativeUpdateView({ bridge, info, button, pollMs = POLL_MS 
   let acting = false;
   let restarting = false;
   let actionError = '';
-  /** The user has asked to restart without what is unsaved, and is to confirm it. */
+  /** The user wants to restart without saving, and still has to confirm it. */
   let discarding = false;
   let lastInput = Number.NEGATIVE_INFINITY;
   let prompts: PromptUpdates = [];
@@ -86,7 +86,7 @@ export function createNativeUpdateView({ bridge, info, button, pollMs = POLL_MS 
   /** Updates that the user has been told of. */
   const reminded = new Set<string>();
 
-  /** What follows from the last state, as every part of the view needs it. */
+  /** What the parts of the view need to know, worked out from the last state. */
   function facts() {
     const now = state ?? {};
     const { release, status = 'idle' } = now;
@@ -260,7 +260,7 @@ export function createNativeUpdateView({ bridge, info, button, pollMs = POLL_MS 
     redraw();
   }
 
-  /** Watches every page that can be reached, new ones too, and tells whether a dialog would come at a good moment. */
+  /** Watches the input in every page that can be reached, new ones too. Returns whether a dialog may open now. */
   function mayInterrupt(): boolean {
     const pages: Document[] = [];
     eachFrame(window, page => pages.push(page.document));
@@ -320,7 +320,7 @@ export function createNativeUpdateView({ bridge, info, button, pollMs = POLL_MS 
     await ask('info');
     show();
     const { ready, status } = facts();
-    // What is prepared, or about to be, is never prepared a second time.
+    // An update that is ready or on its way isn't prepared a second time.
     if (ready || ['downloading', 'verifying', 'restarting'].includes(status)) return;
     acting = true;
     redraw();

@@ -60,7 +60,7 @@ afterEach(async () => {
   await cloud.close();
 });
 
-test('an attempt without an answer is repeated as the same publication; another maker stops it', async () => {
+test('an attempt without an answer is repeated as the same publication, unless another one came in between', async () => {
   await open();
   fill('kind', 'prompts');
   fill('version', '1.0.1');
@@ -87,7 +87,7 @@ test('an attempt without an answer is repeated as the same publication; another 
   expect([...(center()?.querySelectorAll<HTMLButtonElement>('[type=submit]') ?? [])].map(one => one.disabled)).toEqual([true]);
 });
 
-test('a signed draft keeps its signature until what it stands for changes', async () => {
+test('a signed draft keeps its signature until a signed field changes', async () => {
   const signature = { algorithm: 'Ed25519', issuedAt: 1, value: `${'A'.repeat(86)}==` };
   const signed = { sha256: 'a'.repeat(64), bytes: 5, signature };
   const release = {

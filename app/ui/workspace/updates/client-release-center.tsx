@@ -1,5 +1,5 @@
-// Where the makers of the service write what a release brings, look at it as users will, and publish it. The draft lies on this
-// computer; a publication keeps its identity until the cloud has answered, so that a repeated attempt publishes nothing twice.
+// Here the developers write what a release brings, look at it as users will see it, and publish it. The draft is stored on this
+// computer. A publication keeps its id until the cloud has answered, so that a repeated attempt doesn't publish twice.
 import type { VNode } from 'preact';
 import { Failure } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';
@@ -44,7 +44,7 @@ interface CenterOptions {
   onPublished(): Promise<void>;
 }
 
-/** The cloud's answer; without a reply that says so, nothing has succeeded. */
+/** The cloud's answer. `published` is set only if the answer confirms the request. */
 async function ask(
   method: 'GET' | 'PUT',
   json?: Draft,
@@ -72,7 +72,7 @@ export function openReleaseCenter({ bridge, info, preview, onPublished }: Center
   };
   let published: Published | null = null;
   let draft: Draft | null = null;
-  /** The installer of a loaded draft. Its hashes and signature hold as long as nobody changes what they stand for. */
+  /** The installer of a loaded draft. Its hashes and signature are valid until one of the fields that they cover changes. */
   let prepared: AppRelease | null = null;
   let cloudLine = '';
   let status = '';
@@ -154,13 +154,13 @@ export function openReleaseCenter({ bridge, info, preview, onPublished }: Center
       throw new Failure('此窗口仅用于本地模拟更新。正式版本须先完成构建、上传和线上验收；当前草稿已保留。');
     }
     const before = published[kind];
-    // The first attempt of a retry may have arrived: then this version is already there.
+    // If the first attempt of a retry did arrive, this version is already published.
     if (!isRetry(collected) && before && compareVersions(before.version, release.version) >= 0)
       throw new Failure(`云端已有此类型 v${before.version}，请填写更高版本号。`);
     if (!(await confirmPublication(collected, info.demo))) return;
 
     let sent = await saveDraft(collected);
-    // Kept before it leaves: an attempt whose outcome stays unknown is repeated under the same name.
+    // Store the id before sending: if the outcome stays unknown, the attempt is repeated with the same id.
     if (!sent.mutationId) sent = await store(sent, { revision: sent.revision, mutationId: operationId() });
     const { status: code, answer, published: now } = await ask('PUT', sent);
     if (!now) {
@@ -260,7 +260,7 @@ export function openReleaseCenter({ bridge, info, preview, onPublished }: Center
   });
 }
 
-/** True only when the maker confirms; every other way out publishes nothing. */
+/** Resolves with true only if the developer confirms. Closing the dialog in any other way publishes nothing. */
 function confirmPublication({ kind, release }: Collected, demo: boolean): Promise<boolean> {
   const mode = kind === 'app' ? ` · ${MODE_NAMES[release.updateMode]}` : '';
   const reach = demo ? '仅本地测试' : '面向所有用户';

@@ -1,4 +1,4 @@
-// Loaded by its address: the main process checks a release draft by the rules of the pages that are in use.
+// The main process loads this file by its address, to check a release draft by the rules of the installed pages.
 import { storedKeys } from '../../../rules/stored-keys.ts';
 
 export { availableUpdates, promptCatalog, PURPOSE_KEYS, validateRelease } from '../../../rules/release-validation.ts';

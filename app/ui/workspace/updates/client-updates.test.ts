@@ -8,7 +8,7 @@ const prompts = { version: '1.0.3', notes: '新画风', minClientVersion: '1.2.0
 const app = { version: '1.3.0', notes: '新功能', downloadUrl: 'https://download.test/a.exe', updateMode: 'optional' };
 
 let feed: object;
-/** Starts the check anew, as a page that has just been loaded. */
+/** Starts the check again, as a newly loaded page does. */
 async function start(info: object = {}, updater: object = {}): Promise<void> {
   document.body.innerHTML = '<header id="desktopTitlebar"><button id="desktopMenu"></button></header>';
   const answer = { version: '1.2.166', development: false, demo: false, platform: 'win32', arch: 'x64', ...info };
@@ -61,7 +61,7 @@ test('a release is offered once in a session, and not while another dialog is op
   expect(shown()).toContain('提示词 v1.0.4');
 });
 
-test('the way to a restart is open while the feed is still being read', async () => {
+test('the user can restart for an update while the feed is still being read', async () => {
   vi.stubGlobal('fetch', () => new Promise(() => {}));
   await start({}, { appUpdates: async () => ({ enabled: true, status: 'ready', release: app }) });
   await after(2600);
@@ -83,7 +83,7 @@ test('installed prompts are not offered again', async () => {
   expect(shown()).toContain('安装包与提示词暂无更新。客户端 v1.2.166，提示词 v1.0.3。 页面已是最新版本，已生效。');
 });
 
-test('a required installer leaves no way but the download, also beside new prompts', async () => {
+test('a required installer can only be downloaded, even when there are new prompts too', async () => {
   feed = { app: { version: 'old form' }, availableReleases: { prompts, app: { ...app, updateMode: 'required' } } };
   await start({ demo: true });
   await ask();
@@ -101,7 +101,7 @@ test('a required installer leaves no way but the download, also beside new promp
 test.each([
   [{ revision: 2.5 }, '更新服务尚未就绪，请稍后重试。可以继续使用当前版本。'],
   [{ prompts: { ...prompts, notes: '' } }, '检查更新失败：请填写更新说明。可以继续使用当前版本。'],
-])('a feed with %o is told to whoever asked, and changes nothing', async (fault, message) => {
+])('a feed with %o is reported only when the user checks, and changes nothing', async (fault, message) => {
   await start({ platform: 'linux' });
   await after(2600);
   button('关闭')?.click();

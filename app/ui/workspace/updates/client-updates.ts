@@ -1,5 +1,5 @@
-// Looks for published releases, says in the title bar that there are some, and offers them. On Windows the installer has a view of
-// its own, because the program itself fetches and installs it.
+// Looks for published releases, shows in the title bar if there are any, and offers them. On Windows the installer has its own
+// view, because the program itself downloads and installs it.
 import { Failure } from '../../../rules/failure.ts';
 import { pageFiles } from '../../../rules/page-files.ts';
 import { type AvailableUpdate, availableUpdates } from '../../../rules/release-validation.ts';
@@ -64,7 +64,7 @@ function createUpdateCheck(bridge: DaveduClientRelease, info: ClientReleaseInfo)
   let checking = false;
   let feed: Feed = {};
 
-  /** Says in the title bar whether something is waiting, and returns what this module offers itself. */
+  /** Shows in the title bar whether there are updates. Returns those that this module offers itself. */
   function showBadge(): AvailableUpdate[] {
     const pending = availableUpdates(feed, version, promptVersion(), platform);
     if (native) {
@@ -87,7 +87,7 @@ function createUpdateCheck(bridge: DaveduClientRelease, info: ClientReleaseInfo)
 
   async function look(manual: boolean): Promise<void> {
     const latest = await readFeed();
-    // A malformed release ends the check here, and what was read before stays.
+    // Throws if a release is malformed, so that the feed that was read before stays.
     availableUpdates(latest, version, promptVersion(), platform);
     feed = latest;
     const items = showBadge();
@@ -104,7 +104,7 @@ function createUpdateCheck(bridge: DaveduClientRelease, info: ClientReleaseInfo)
   }
 
   async function check(manual: boolean): Promise<void> {
-    // Its own view never waits for the feed: with an update ready, this is the way to the restart.
+    // This view doesn't wait for the feed: if an update is ready, the user restarts from here.
     if (manual) await native?.manualCheck();
     if (checking) return;
     checking = true;

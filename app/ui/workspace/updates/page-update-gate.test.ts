@@ -31,15 +31,15 @@ const put = (html: string) => {
 test.each<[string, boolean, () => unknown]>([
   ['an idle workspace', true, () => {}],
   [
-    'a size that is told late',
+    'a late report of sizes',
     true,
     () => report('error', { message: 'ResizeObserver loop completed with undelivered notifications.' }),
   ],
   ['an uncaught error', false, () => report('error', { message: 'Uncaught Error: broken' })],
-  ['a rejection that nobody handles', false, () => report('unhandledrejection', {})],
+  ['an unhandled rejection', false, () => report('unhandledrejection', {})],
   ['a blank frame', false, () => Object.defineProperty(page.document, 'URL', { value: 'about:blank' })],
   ['a page that could not be opened', false, () => document.getElementById('workspaceError')?.removeAttribute('hidden')],
-])('%s counts as well started: %s', (_what, healthy, happen) => {
+])('with %s the start counts as successful: %s', (_what, healthy, happen) => {
   happen();
   expect([gate.healthy(), gate.prepare(), document.body.inert ?? false]).toEqual([healthy, healthy, healthy]);
   gate.release();
@@ -47,9 +47,9 @@ test.each<[string, boolean, () => unknown]>([
 });
 
 test.each<[string, () => unknown]>([
-  ['somebody has just typed', () => page.document.dispatchEvent(new Event('keydown'))],
+  ['the user has just typed', () => page.document.dispatchEvent(new Event('keydown'))],
   [
-    'a setting was changed, however long ago',
+    'a setting was changed, even long ago',
     () => {
       put('<select>');
       page.document.querySelector('select')?.dispatchEvent(new Event('change', { bubbles: true }));
@@ -57,9 +57,9 @@ test.each<[string, () => unknown]>([
     },
   ],
   ['a dialog is open', () => put('<dialog open>')],
-  ['a page is at work', () => (page.DaveduUiUpdatePage = () => false)],
-  ['a page does not say', () => delete page.DaveduUiUpdatePage],
-])('the pages stay when %s', (_what, happen) => {
+  ['a page is working', () => (page.DaveduUiUpdatePage = () => false)],
+  ['a page gives no answer', () => delete page.DaveduUiUpdatePage],
+])('the pages are not replaced when %s', (_what, happen) => {
   happen();
   expect([gate.healthy(), gate.prepare(), document.body.inert ?? false]).toEqual([true, false, false]);
 });

@@ -3,12 +3,12 @@ import type { UiUpdateGate } from '../../kit/contracts/page.ts';
 import { eachFrame } from '../../kit/frames.ts';
 import { hasOpenDialog, playsMedia } from './attention.ts';
 
-/** Nobody who touched anything a moment ago wants to see the page load anew. */
+/** The pages are replaced only if the user has touched nothing for this long. */
 const UNTOUCHED_MS = 60_000;
 const LOOK_EVERY_MS = 1000;
 const INPUTS = ['pointerdown', 'keydown', 'input', 'change'];
 const SETTINGS = 'select, input:is([type="radio"], [type="checkbox"], [type="number"])';
-/** The engine reports these like errors, though nothing has gone wrong: it sends the next sizes a frame later. */
+/** The browser reports this as an error, but nothing is wrong: it delivers the next sizes one frame later. */
 const LATE_SIZES = /^ResizeObserver loop/;
 
 const isDocumentation = ({ location }: Window) => /^\/api-docs(\.html)?\/?$/.test(location.pathname);
@@ -37,7 +37,7 @@ export function createUiUpdateGate(host: Window): UiUpdateGate {
     });
   }
 
-  /** The host and every page in it; fails while one of them can't be reached or still loads. */
+  /** The host and every page in it. Throws while one of them is still loading or can't be reached. */
   function pages(): Window[] {
     const found: Window[] = [];
     const unfinished = () => {
@@ -78,7 +78,7 @@ export function createUiUpdateGate(host: Window): UiUpdateGate {
     }
   };
 
-  // New pages are watched from their start on.
+  // Looks regularly, so that new pages are watched from their start.
   const look = () => void answer(() => pages().length > 0);
   look();
   setInterval(look, LOOK_EVERY_MS);

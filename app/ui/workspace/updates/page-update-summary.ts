@@ -1,4 +1,4 @@
-// What the host says about updates of the pages. They are downloaded when the user asks and take effect at the next start.
+// The text about updates of the pages. They are downloaded when the user asks and take effect at the next start.
 import { objectOf, own, stringOf } from '../../../rules/records.ts';
 import type { DaveduClientRelease } from '../../kit/contracts/bridges.ts';
 

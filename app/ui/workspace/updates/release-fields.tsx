@@ -1,4 +1,4 @@
-// What a release says and brings, to be written by hand.
+// The form for a release's version, texts and contents.
 import type { VNode } from 'preact';
 import { type PromptCatalog, PUBLISHED_STYLES, PURPOSE_KEYS, type ReleaseKind } from '../../../rules/release-validation.ts';
 import type { UpdateMode } from '../../../rules/releases.ts';
@@ -39,7 +39,7 @@ interface FieldsProps {
   form: ReleaseForm;
   disabled: boolean;
   change(part: Partial<ReleaseForm>): void;
-  /** Takes back all edits of the prompts. */
+  /** Undoes all edits of the prompts. */
   resetPrompts(): void;
 }
 

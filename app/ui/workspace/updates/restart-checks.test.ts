@@ -42,7 +42,7 @@ test.each<[string, string, unknown, unknown]>([
   ['<form data-unsaved="true"><input value="雨夜">', '', FILLED, true],
   ['<p aria-busy="true">', '', BUSY, BUSY],
   ['<div data-update-dialog><input value="雨夜"><p aria-busy="true"></div>', 'input', true, true],
-])('a page without an answer of its own is judged by what it shows: %s', async (html, typed, careful, careless) => {
+])('a page without its own check is judged by its content: %s', async (html, typed, careful, careless) => {
   page.document.body.innerHTML = html;
   if (typed) type(typed);
   expect(await outcome()).toBe(careful);
@@ -50,7 +50,7 @@ test.each<[string, string, unknown, unknown]>([
   expect(await outcome(true)).toBe(careless);
 });
 
-test('pages and open components answer for themselves, and are told when unsaved work may go', async () => {
+test('pages and open components run their own checks, and are told when unsaved work may be discarded', async () => {
   const told: unknown[] = [];
   page.document.body.innerHTML = '<input value="雨夜">';
   page.DaveduUpdateRestartPage = async options => {
@@ -77,7 +77,7 @@ test('pages and open components answer for themselves, and are told when unsaved
   expect(await outcome(true)).toBe(true);
 });
 
-test('the workspace is held still until it is released, and every page is then as it was', async () => {
+test('the workspace is locked until it is released, and every page is then as it was before', async () => {
   page.document.body.inert = true;
   document.body.inert = false;
   expect(await gate.verify()).toBe(false);
@@ -88,7 +88,7 @@ test('the workspace is held still until it is released, and every page is then a
   expect([document.body.inert, page.document.body.inert]).toEqual([false, true]);
 });
 
-test('what changes while it is asked, or afterwards, ends the restart', async () => {
+test('a page that changes during the checks, or after them, stops the restart', async () => {
   const changed = '页面刚发生变化，请稍后重试更新。';
   page.DaveduUpdateRestartPage = async () => {
     window.DaveduUpdateRestartChecks = [() => true];

@@ -1,5 +1,5 @@
-// The pages' half of a restart for an update. It holds the whole workspace still, asks every page whether a restart would lose
-// anything, and after the last files are saved asks once more: whatever has changed since then ends the restart.
+// The pages' part of a restart for an update. It locks the whole workspace and asks every page whether a restart would lose
+// anything. After the last files are saved it asks again, and any change since the first time stops the restart.
 import type { RestartCheck, RestartOptions, UpdateRestartGate } from '../../kit/contracts/page.ts';
 import { eachFrame } from '../../kit/frames.ts';
 
@@ -19,7 +19,7 @@ const FIELDS = 'input, textarea, select, [contenteditable="true"]';
 const EDITORS =
   'textarea, [contenteditable="true"], input:not([type]), input:is([type="text"], [type="password"], [type="email"], [type="file"])';
 const SEARCH = '[type="search"], [role="searchbox"]';
-/** Said by a page of its filters, and of forms that hold nothing but what is saved. */
+/** Pages mark their filters with this, and forms in which everything is saved. */
 const SAVED = '[data-unsaved="false"]';
 
 const TEXTS = {
@@ -40,7 +40,7 @@ const refuse = (reason: keyof typeof TEXTS): never => {
   throw new Error(TEXTS[reason]);
 };
 
-/** The page's own elements that fit; an element of a frame is no instance of this window's classes. */
+/** The matching elements outside the update dialogs. `instanceof` doesn't work for them, because they may belong to a frame. */
 const outsideUpdates = (document: Document, selector: string): HTMLElement[] =>
   [...document.querySelectorAll<HTMLElement>(selector)].filter(element => !element.closest(UPDATE_DIALOGS));
 const isReadOnly = (element: HTMLElement) => (element as HTMLInputElement).readOnly === true;
@@ -89,14 +89,14 @@ export function createRestartChecks(host: Window): UpdateRestartGate {
     return found;
   }
 
-  /** What is typed into a new page has to be known from the start. A page that still loads is seen when it has loaded. */
+  /** Watches new pages from their start, to know what is typed into them. Pages that are still loading are watched later. */
   function look(): void {
     try {
       pages();
     } catch {}
   }
 
-  /** Every wait is followed by this: an answer counts only for the pages that were asked, and while they are held. */
+  /** Called after every wait. An answer is valid only while the same pages are open and still locked. */
   function assertSame(asked: readonly Asked[], ticket: number): void {
     if (ticket !== epoch) refuse('cancelled');
     const now = pages();
@@ -112,7 +112,7 @@ export function createRestartChecks(host: Window): UpdateRestartGate {
     if (asked.some(({ body }) => !locks.has(body) || !body.inert)) refuse('unlocked');
   }
 
-  /** For a page that doesn't know itself what it would lose. */
+  /** For pages without their own check: looks for unsaved input in their forms. */
   function checkForms({ document }: Asked, { discardUnsaved }: RestartOptions): void {
     if (outsideUpdates(document, '[aria-busy="true"]').length) refuse('busy');
     if (discardUnsaved) return;

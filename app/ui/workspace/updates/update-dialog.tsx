@@ -1,4 +1,4 @@
-// The dialog that offers releases, and the small one that answers a check which found none.
+// The dialog that offers releases, and the small one for a check that found none.
 import type { VNode } from 'preact';
 import { messageOf } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';
@@ -14,11 +14,11 @@ import { pageUpdateSummary } from './page-update-summary.ts';
 interface UpdateDialogOptions {
   bridge: DaveduClientRelease;
   info: ClientReleaseInfo;
-  /** Prompt templates have just been installed. */
+  /** Called when prompt templates have been installed. */
   onInstalled(): void;
 }
 
-/** Asks the user's browser for an address; whoever declines has decided. */
+/** Opens an address in the user's browser. The desktop asks the user first, and a refusal isn't an error. */
 export async function openInBrowser(address: string): Promise<void> {
   const link = desktop.externalLink();
   if (link) await link.open(address);
@@ -47,7 +47,7 @@ export function createUpdateDialogs({ bridge, info, onInstalled }: UpdateDialogO
   const offersPages = Boolean(bridge.pageUpdates) && !info.development;
   let open: OpenDialog | null = null;
 
-  /** The button that fetches new pages, and what it has to say. */
+  /** Returns the button that downloads new pages. `say` shows its progress and result. */
   function pageDownload(say: (text: string) => void) {
     let busy = false;
     const download = async () => {

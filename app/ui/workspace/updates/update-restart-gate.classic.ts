@@ -1,4 +1,4 @@
-// Added to the host page by the desktop, whose main process calls it before a restart.
+// The desktop adds this script to the host page. The main process calls the checks before it restarts for an update.
 import { createRestartChecks } from './restart-checks.ts';
 
 if (window === window.top) window.DaveduUpdateRestart ??= createRestartChecks(window);

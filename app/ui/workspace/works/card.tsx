@@ -132,7 +132,7 @@ function CardBody(props: CardProps): VNode {
   const { center, posters, work, tab, selected, released } = props;
   const card = useRef<HTMLElement>(null);
   const [renaming, setRenaming] = useState(false);
-  /** The content that plays. Other content under the same id begins without a player. */
+  /** The content that is playing. If the work gets other content under the same id, the player closes. */
   const [playing, setPlaying] = useState('');
   const kind = kindOf(work);
   const source = tab === 'downloads' || kind === 'prompt' || isMissing(work) || released ? '' : (work.dataUrl ?? '');
@@ -162,7 +162,7 @@ function CardBody(props: CardProps): VNode {
       <div class="work-words">
         <h3 class="one-line" title={title}>
           {title}
-          {/* A number stays the title, so a name that the user gave stands beside it. */}
+          {/* The title is the work's number if it has one. A name that the user gave is then shown beside it. */}
           {title !== nameOf(work) && !work.name?.startsWith(title) && <span>{work.name}</span>}
         </h3>
         <p class="hint number one-line">{factsOf(props)}</p>
@@ -183,7 +183,7 @@ function CardBody(props: CardProps): VNode {
   );
 }
 
-/** Ticking one of thousands draws only that one. */
+/** Draws a card again only when it has changed, so that selecting one of thousands stays fast. */
 export class Card extends Component<CardProps> {
   override shouldComponentUpdate(next: CardProps): boolean {
     return (['work', 'tab', 'selected', 'busy', 'released'] as const).some(name => next[name] !== this.props[name]);

@@ -1,5 +1,5 @@
-// One opening of the works center: what it shows, what is selected, and what its controls do. It belongs to one account and ends
-// with the dialog.
+// The state and the operations of the works center while it is open. Each opening gets its own object, which belongs to one
+// account and ends with the dialog.
 import { Failure } from '../../../rules/failure.ts';
 import { assetPages } from '../../kit/assets/asset-pages.ts';
 import { LibrarySession } from '../../kit/assets/library-session.ts';
@@ -21,11 +21,11 @@ import { appendSkill, type Origin } from './insertion.ts';
 import { type FileTab, type Filters, projectOptions, rows, type Snapshot, type Work, type WorkType } from './rows.ts';
 
 const POST_MS = 120_000;
-/** Closing the dialog stops an import between two requests. */
+/** The number of files in one import request. Closing the dialog stops the import between two requests. */
 const IMPORTS_AT_ONCE = 5;
 const ACCOUNT_CHANGED = '账号已切换';
 
-/** Outlives the dialog, so that the next one is told only what has changed. */
+/** Kept when the dialog closes, so that the next opening loads only what has changed. */
 const savedFiles = assetPages();
 
 interface CenterOptions {
@@ -43,7 +43,7 @@ export class WorksCenter {
   shown: Work[] = [];
   projects: ReturnType<typeof projectOptions>;
   readonly selection = new Set<string>();
-  /** Their players let go of the files, which are about to be moved. */
+  /** Files that are about to be moved. Their players are closed, because a player keeps its file in use. */
   released: ReadonlySet<string> = new Set();
   readonly skillRoot = Object.assign(document.createElement('div'), { className: 'works-skills' });
   skillView: SkillLibraryView | null = null;
@@ -70,14 +70,14 @@ export class WorksCenter {
     if (this.filters.type === 'skill') this.skillView?.render();
   }
 
-  /** The files that the message now shown speaks of. */
+  /** The failed files that belong to the current message. */
   get failureGroups(): FailureGroup[] {
     return this.failures?.of === this.session.status ? this.failures.groups : [];
   }
 
   // ---- What is shown
 
-  /** What is no longer shown is no longer selected: nobody deletes what he can't see. */
+  /** Also removes hidden works from the selection, so that nobody deletes what they can't see. */
   filter(change: Partial<Filters> = {}): void {
     this.filters = { ...this.filters, ...change };
     if (change.tab || change.type) this.selection.clear();

@@ -1,4 +1,4 @@
-// What is said when only some of the chosen files could be deleted.
+// The message when an action has failed for some of the chosen files.
 import { type FailedFile, projectNames, quoted, type TrashOutcome } from '../../kit/trash.ts';
 import type { Work } from './rows.ts';
 

@@ -20,7 +20,7 @@ export interface Origin {
 export const pageOf = (trigger: Element | null) => trigger?.ownerDocument.defaultView ?? null;
 
 const isVisible = (element: Element) => element.checkVisibility({ visibilityProperty: true });
-/** By its tag: an element of another frame is no instance of this page's classes. */
+/** Checks the tag, because `instanceof` doesn't work for an element of another frame. */
 const isField = (element: HTMLElement): element is HTMLTextAreaElement => element.matches('textarea, input');
 
 function findEditor({ trigger, project }: Origin, owner: string): HTMLElement {

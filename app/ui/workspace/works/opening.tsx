@@ -15,7 +15,7 @@ const ACCOUNT_WATCH_MS = 3_000;
 type OpenOptions = Parameters<DaveduLocalResults['open']>[1];
 
 let opened: { center: WorksCenter; element: HTMLDialogElement; close(): void } | null = null;
-/** Raised by every opening and closing. */
+/** Goes up with every opening and closing. */
 let epoch = 0;
 const posters = new VideoThumbnails(() => opened?.center.session.owner ?? '');
 
@@ -71,7 +71,8 @@ export async function openWorksCenter(trigger: Element | null, options: OpenOpti
     opened = null;
     clearInterval(watch);
     center.session.end();
-    // At once, not after the dialog has faded: no player keeps its file, and nothing of this account stays in view.
+    // Remove the content at once, not after the closing animation: a player would keep its file in use, and the works of this
+    // account would stay visible.
     dialog.update(null);
     dialog.close();
   }
@@ -80,7 +81,7 @@ export async function openWorksCenter(trigger: Element | null, options: OpenOpti
     if (!center.skillView?.isDirty() || (await center.skillView.canLeave())) close();
   }
 
-  // The dialog refuses Escape by itself, since a Skill that is being edited has its own question.
+  // The dialog doesn't close on Escape by itself, because `leave` first has to ask about a Skill that is being edited.
   element.addEventListener(
     'keydown',
     event => {
@@ -90,7 +91,7 @@ export async function openWorksCenter(trigger: Element | null, options: OpenOpti
     { capture: true },
   );
   element.addEventListener('cancel', event => event.target === element && void leave());
-  // The trigger lies in a frame, where the dialog's own memory of the focus doesn't reach.
+  // The trigger is in a frame, and a dialog can't give the focus back there by itself.
   element.addEventListener('close', () => {
     if (trigger?.isConnected) setTimeout(() => (trigger as HTMLElement).focus({ preventScroll: true }));
   });

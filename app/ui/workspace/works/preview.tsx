@@ -16,7 +16,7 @@ const Failed = ({ retry }: { retry(): void }): VNode => (
   </p>
 );
 
-/** Give it the content as its key: other content is another picture. */
+/** Needs the content as its `key`, so that a failed preview isn't kept when the work gets other content. */
 export function Picture({ work }: { work: Work }): VNode {
   const [failed, setFailed] = useState(false);
   const { thumbnailUrl, dataUrl = '' } = work;
@@ -64,7 +64,7 @@ export function Player({ work }: { work: Work }): VNode {
     if (!element) return;
     setFailed(false);
     element.src = work.dataUrl ?? '';
-    // Pausing before the first frame also ends the start, and is no failure.
+    // Pausing before the first frame rejects `play()` with an AbortError. That isn't a failure.
     element.play().catch((error: Error) => error.name !== 'AbortError' && setFailed(true));
   };
   useLayoutEffect(() => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { failureList } from './failures.ts';
 import { downloadLink, rows, titleOf, type Work } from './rows.ts';
 
-test('videos stand in the order of their numbers, the others after them', () => {
+test('videos are sorted by their numbers, and those without a number follow', () => {
   const videos = [
     { name: '乙' },
     { workNo: '2' },
@@ -22,9 +22,9 @@ test.each([
   ['/api/image-generation/jobs/j/images/3', '/api/image-generation/jobs/j/images/3?download=1'],
   ['https://elsewhere.test/api/user/tasks/t/content', ''],
   ['/api/admin/tasks/t/content', ''],
-])('the download of %s', (source, link) => expect(downloadLink({ id: 'a', name: '', source })).toBe(link));
+])('the download link of %s', (source, link) => expect(downloadLink({ id: 'a', name: '', source })).toBe(link));
 
-test('files that stay are grouped by why', () => {
+test('files that could not be deleted are grouped by reason', () => {
   const [inn, road] = [{ id: 'a', name: '客栈' }, { id: 'b' }];
   const failed = [
     { id: '1', code: 'asset_in_use', projects: [road, inn] },

@@ -6,7 +6,7 @@ import type { LibraryAsset } from '../../kit/contracts/projects.ts';
 /** A file of this computer, a record of an earlier save, or an asset that only the cloud has. */
 export interface Work extends LibraryAsset {
   originalName?: string;
-  /** Of a generated picture: its job's id, "-" and its number there. */
+  /** For a generated picture: its job's id, "-" and the picture's number in the job. */
   sourceImageId?: string;
   projectName?: string;
   taskNo?: string;
@@ -16,7 +16,7 @@ export interface Work extends LibraryAsset {
   thumbnailUrl?: string;
   fileState?: 'saved' | 'missing' | 'error';
   fileError?: string;
-  // Of a record
+  // Only in records of earlier saves
   assetId?: string;
   state?: string;
   source?: string;
@@ -94,7 +94,7 @@ export function rows(snapshot: Snapshot, { tab, type, project, search }: Filters
   return type === 'video' && listsFiles(tab) ? byNumber(found) : found;
 }
 
-/** The account's projects, then those that only a file still names. */
+/** The account's projects, followed by projects that aren't in its list but are named by a file. */
 export function projectOptions(snapshot: Snapshot | null, chosen: string): { value: string; label: string }[] {
   const names = new Map([
     ['', '全部项目'],

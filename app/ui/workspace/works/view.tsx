@@ -12,7 +12,7 @@ import { Card } from './card.tsx';
 import type { WorksCenter } from './center.ts';
 import { type FileTab, listsFiles, sizeText, TYPE_WORDS, type WorkType } from './rows.ts';
 
-/** More than the dialog shows; as many again follow whenever the end comes near. */
+/** More cards than fit into the dialog. As many are added each time the user scrolls near the end. */
 const CARDS_AT_ONCE = 40;
 
 const FILE_TABS: readonly Choice<FileTab>[] = [
@@ -33,7 +33,7 @@ interface ListProps extends Props {
   wanted?: string;
 }
 
-/** Starts an operation, so it is out of use while one runs. */
+/** A button that starts an operation. It is disabled while one is running. */
 function Task({ center, disabled, ...button }: Props & ButtonProps): VNode {
   return <Button size="s" {...button} data-mutation="" disabled={center.session.busy || disabled} />;
 }
@@ -156,7 +156,7 @@ function Bulk({ center }: Props): VNode {
   );
 }
 
-/** At the dialog's foot, so that no message moves the list under the pointer. */
+/** Below the list, so that a message doesn't move the cards under the pointer. */
 function Message({ center }: Props): VNode {
   const { session, failureGroups: groups } = center;
   const { status, busy, retryAction } = session;
@@ -291,7 +291,7 @@ export function WorksView({ leave, ...props }: ListProps & { leave(): unknown })
         {typeNote && <b>{typeNote}</b>}
       </div>
       {!showsSkills && <Files {...props} />}
-      {/* The library draws itself, and keeps an open form while another tab is shown. */}
+      {/* The Skill library draws itself. It stays in the document, so that an open form survives a change of tabs. */}
       <div class="works-skills" hidden={!showsSkills} ref={place => void (skillRoot.parentNode || place?.append(skillRoot))} />
       <Message center={center} />
     </>

@@ -1,4 +1,4 @@
-// A provider's keys: their use, their replacement, and those that stand by. The three parts read and fail each on its own.
+// The dialog of a provider's keys: use and replacement, standby keys, rotation. Each part loads and fails on its own.
 import type { VNode } from 'preact';
 import { messageOf } from '../../../../rules/failure.ts';
 import type { UpstreamProvider } from '../../../../rules/video-models.ts';
@@ -80,7 +80,7 @@ export function openProviderKeyStats(admin: AdminConsole, provider: UpstreamProv
       outcome = failed(error);
     }
     saving = false;
-    // A standby key that has become the current one leaves its list.
+    // If the new key was a standby key, the list of standby keys no longer has it.
     await Promise.all([readStats(), standby.read()]);
   }
 

@@ -1,4 +1,4 @@
-// What was made with each of a provider's keys.
+// Shows how much each of a provider's keys was used.
 import type { VNode } from 'preact';
 import { Badge } from '../../../kit/design/marks.tsx';
 import { localTime } from '../../../kit/times.ts';
@@ -55,7 +55,7 @@ function countsOf(key: KeyUsage): [label: string, count: number | null | undefin
   return [...Object.entries({ ...ended, 进行中: key.processingCount }), ...rare];
 }
 
-/** `ageMs` is the time since the figures were read: a key in use has been used for that much longer. */
+/** `ageMs` is the time since the figures were read. The current key has been in use for that much longer. */
 export function KeyUsageCard({ usage: key, ageMs }: { usage: KeyUsage; ageMs: number }): VNode {
   const again = (key.periodCount ?? 1) > 1;
   const duration = key.current && typeof key.usageDurationMs === 'number' ? key.usageDurationMs + ageMs : key.usageDurationMs;

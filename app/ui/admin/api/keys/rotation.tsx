@@ -1,4 +1,4 @@
-// The models for which the cloud changes a provider's key by itself.
+// Chooses the models for which the cloud replaces a provider's key automatically.
 import type { VNode } from 'preact';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import type { UpstreamProvider } from '../../../../rules/video-models.ts';
@@ -17,7 +17,7 @@ interface KeyRotationPolicy {
   models: { id: string; name: string; selected: boolean }[];
 }
 
-/** The texts below describe a cloud that waits this long, and no other. */
+/** The texts below speak of two minutes, so a cloud with another waiting time counts as unsupported. */
 const WAIT_SECONDS = 120;
 
 const statusOf = ({ models }: KeyRotationPolicy) =>

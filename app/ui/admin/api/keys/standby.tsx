@@ -1,4 +1,4 @@
-// The keys that the cloud turns to, in this order, when it changes a provider's key by itself.
+// A provider's standby keys. When the cloud replaces the key automatically, it takes them in this order.
 import type { VNode } from 'preact';
 import { Failure } from '../../../../rules/failure.ts';
 import { own } from '../../../../rules/records.ts';

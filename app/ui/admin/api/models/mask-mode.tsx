@@ -77,7 +77,7 @@ export function createMaskMode(admin: AdminConsole) {
     settle(true, HINTS.unsaved);
   }
 
-  /** Of the stored model. False when something newer has taken over. */
+  /** Reads the stored model's mode. Returns false if a newer read or change has begun since. */
   async function readMode(): Promise<boolean> {
     const turn = operations.begin();
     settle(false, HINTS.first);
@@ -144,7 +144,7 @@ export function createMaskMode(admin: AdminConsole) {
     View,
     loadMode,
     readyMode: (): OfferedMode | undefined => (ready ? mode : undefined),
-    /** The form has found out under which id the cloud has its model. */
+    /** Called before each save with the model's id in the cloud: an earlier save without a reply may have stored the model. */
     follow(modelId: string) {
       storedId = modelId;
     },

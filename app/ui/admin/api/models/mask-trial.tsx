@@ -1,4 +1,4 @@
-// Tries a way of processing on a picture of the operator's. The picture never leaves this machine.
+// Shows what a mode does to a picture that the operator chooses. The picture never leaves this computer.
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import type { EyeMaskMode } from '../../../../rules/eye-mask.ts';

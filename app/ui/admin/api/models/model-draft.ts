@@ -1,4 +1,4 @@
-// A video model as the texts of its form, and the request that saves them.
+// Turns a video model into the texts of its form, and these into the request that saves it.
 import type { EyeMaskMode } from '../../../../rules/eye-mask.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { type BillingMode, billingModeOf } from '../../../../rules/prices.ts';
@@ -26,7 +26,7 @@ export type VariantDraft = Record<keyof ModelVariant, string>;
 interface RatioDraft {
   offered: string[];
   ticked: readonly string[];
-  /** The ticks are the model's own list, not just the usual ratios on display. */
+  /** The model has its own list of ratios. Otherwise the ticks show the usual ones. */
   own: boolean;
 }
 
@@ -40,7 +40,7 @@ interface CallState {
 export interface ModelDraft extends CallState {
   /** Empty for a new model. */
   originalId: string;
-  /** What the model was sold for when it was opened. */
+  /** The prices when the model was opened, as a text from `pricesOf`. */
   soldFor: string;
   /** The last save whose reply never came. */
   unanswered?: VideoModelSettings;
@@ -94,7 +94,7 @@ function ratiosOf(listed: readonly string[] | null | undefined): RatioDraft {
   return { offered: [...new Set([...ticked, ...ALL_RATIOS])], ticked, own: ticked === listed };
 }
 
-/** A binding to a provider that is gone is never kept. */
+/** The id of the selected provider if it still exists. Otherwise the only provider, or '' if there isn't exactly one. */
 export function providerChoice(selected: string | undefined, providers: readonly UpstreamProvider[]): string {
   const chosen =
     providers.find(provider => String(provider.id) === String(selected)) ?? (providers.length === 1 ? providers[0] : undefined);
@@ -192,7 +192,7 @@ function modelUpstreamOverride({ call, hasOwnUpstream }: CallState): ModelCallCo
     : {};
 }
 
-/** Brings the fields that depend on another one in line with it. */
+/** Updates the fields that depend on the one that was changed. */
 export function followChange(draft: ModelDraft, changed: keyof ModelDraft, providers: readonly UpstreamProvider[]): void {
   if (changed === 'apiConfigId' && !draft.independent)
     Object.assign(draft, callStateOf(modelUpstreamOverride(draft), defaultsFor(draft.apiConfigId, providers)));
@@ -205,7 +205,7 @@ export function followChange(draft: ModelDraft, changed: keyof ModelDraft, provi
   }
 }
 
-/** As one text, to be compared: the names of the tiers are no part of it. */
+/** Billing mode and prices as one text, for comparison. The names of the tiers don't count. */
 const pricesOf = ({ billingMode, resolutions = [] }: Partial<VideoModelSettings>): string =>
   JSON.stringify([
     billingModeOf(billingMode),
@@ -215,8 +215,8 @@ const pricesOf = ({ billingMode, resolutions = [] }: Partial<VideoModelSettings>
 const PRICES_CHANGED = '计费方式或价格已被其他管理员修改，本次未保存。表单已换成云端的最新价格，请核对后再保存。';
 
 /**
- * Brings the draft in line with the models as they are now, before it is saved: a save whose reply was lost may have arrived. Fails
- * when somebody else has changed the prices, which then stand in the draft.
+ * Compares the draft with the current models before a save. If an earlier save was stored although its reply was lost, the draft
+ * continues from there. If another operator has changed the prices, puts the new ones into the draft and throws.
  */
 export function meetCatalog(draft: ModelDraft, models: readonly VideoModelCatalogEntry[]): void {
   const { unanswered: sent } = draft;
@@ -232,7 +232,7 @@ export function meetCatalog(draft: ModelDraft, models: readonly VideoModelCatalo
 
 export const variantFieldId = (index: number, name: keyof ModelVariant): string => `modelVariant-${index}-${name}`;
 
-/** A refusal that points at the field with this id. */
+/** Thrown when one field is wrong. `fieldId` is the element that then gets the focus. */
 export class FieldFailure extends Failure {
   constructor(
     message: string,
@@ -260,7 +260,7 @@ function collectModelVariants(rows: readonly VariantDraft[]): ModelVariant[] {
   return variants;
 }
 
-/** A model that follows its provider saves only what it sets itself, so that it goes on following. */
+/** A model without its own call configuration saves only what differs, so it follows later changes of its provider's defaults. */
 function collectModelCallConfig(draft: ModelDraft): ModelCallConfig {
   const { call } = draft;
   const config = draft.independent
@@ -291,19 +291,19 @@ function collectModelCapabilities({ ratios, ...draft }: ModelDraft) {
 interface SaveContext {
   providers: readonly UpstreamProvider[];
   models: readonly VideoModelCatalogEntry[];
-  /** Undefined while the mode is being read or saved, or is one that the cloud doesn't take. */
+  /** Undefined while the mode is being read or saved, or if the cloud doesn't support it. */
   eyeMaskMode: EyeMaskMode | undefined;
   privateFixedPromptSupported: boolean;
 }
 
-/** Fails with the text for the operator when the draft can't be sent. */
+/** Throws a message for the operator if the draft can't be sent. */
 export function modelBody(draft: ModelDraft, context: SaveContext): VideoModelSettings {
   const { apiConfigId, supportsAudio, supportsVideo, eyeMaskEnabled, privateFixedPrompt } = draft;
   const id = draft.id.trim();
   if (!isModelId(id)) throw new Failure(INVALID_MODEL_ID);
   const isKnown = (wanted: string) => context.models.some(model => model.id === wanted);
-  // The cloud takes a known id for an edit, and any other for a new model: that would replace one that is on sale, and this would
-  // bring a deleted one back.
+  // The cloud edits the model if it knows the id, and creates one if it doesn't. So a new model with a taken id would replace a
+  // model on sale, and saving a deleted model would bring it back.
   if (id !== draft.originalId && isKnown(id)) throw new Failure(TAKEN_MODEL_ID);
   if (draft.originalId && !isKnown(draft.originalId)) throw new Failure(MODEL_CHANGED);
   if (!context.providers.some(provider => String(provider.id) === apiConfigId))

@@ -84,7 +84,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
   const modelApis = () => admin.data.apis ?? [];
   const mask = createMaskMode(admin);
   let draft = modelDraftOf(undefined, []);
-  /** Every fill draws the form anew, with its inner sections folded. */
+  /** The key of the form's fields: each fill draws them from the start, with their sections folded. */
   let fills = 0;
   let open = false;
   let cancellable = false;
@@ -244,7 +244,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
       mask.forget();
       message = null;
     },
-    /** The tab is chosen or refreshed. */
+    /** Called when the tab is chosen or refreshed. */
     load: mask.load,
     offerProvider: (provider: UpstreamProvider) => keepProviderChoice(String(provider.id)),
 
@@ -261,7 +261,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
       focusDue = true;
     },
 
-    /** The focus can't leave a modal dialog: a model that was picked in one gets it when the dialog has gone. */
+    /** Called after the dialog in which a model was picked has closed: an open modal dialog would keep the focus. */
     takeFocus(): void {
       if (focusDue) document.getElementById('modelNameInput')?.focus({ preventScroll: true });
       focusDue = false;

@@ -29,7 +29,7 @@ export async function openModelOrder(admin: AdminConsole, saved: (notice: string
     order = order.with(index, neighbour).with(index + step, model);
     refusal = null;
     admin.redraw();
-    // A row that is moved in the page loses the focus; at an end of the list its other button takes it.
+    // Moving a row takes the focus from its button. At an end of the list that button is disabled, so the other one is focused.
     queueMicrotask(() =>
       (button.matches(':enabled') ? button : button.parentElement?.querySelector<HTMLElement>(':enabled'))?.focus(),
     );

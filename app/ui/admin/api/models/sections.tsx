@@ -33,7 +33,7 @@ interface NumberFieldProps {
   onInput(value: string): void;
 }
 
-/** The browser reports "1e" as empty, and an empty price or limit has a meaning of its own. */
+/** For a text such as "1e" the browser reports an empty value, but here an empty price or limit has its own meaning. */
 function NumberField({ label, value, onInput, ...native }: NumberFieldProps): VNode {
   return (
     <Field label={label}>

@@ -1,4 +1,4 @@
-// Whether and how a model's videos are upscaled, as the texts of its form.
+// Turns a model's upscaling option into the texts of its form, and back.
 import { parseJson } from '../../../../rules/records.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { type ModelCallConfig, mergeCallConfigs, type VideoUpscale } from '../../../../rules/video-models.ts';

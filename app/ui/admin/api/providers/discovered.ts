@@ -1,4 +1,4 @@
-// Which models of the catalog sell a model that a provider lists, and under which id it would be added.
+// For a model that a provider lists: which models of the catalog already sell it, and which id a new one would get.
 import {
   type DiscoveredModel,
   MODEL_ID_LIMIT,
@@ -21,7 +21,7 @@ const upstreamOf = (config?: ModelCallConfig) => config?.request_config?.upstrea
 const channelOf = (config?: ModelCallConfig) => config?.request_config?.fixed?.channel;
 const upstreamId = (item: DiscoveredModel) => String(upstreamOf(item.providerCallConfig) || item.id);
 
-/** Only the items of a channel's list are judged by their type. */
+/** The type counts only for models from a channel's list. */
 export const isAddable = (item: DiscoveredModel): boolean => !item.channel || item.type === 'video';
 
 export function discoveredModelVersions(item: DiscoveredModel, { provider, models }: Shelf): VideoModelCatalogEntry[] {
@@ -55,7 +55,7 @@ export function resolveDiscoveredModel(
   return { candidate: { ...item, id, providerCallConfig } };
 }
 
-/** Such a model takes everything but its upstream id from the provider, the activation code too. */
+/** A Wanxiang model stores only its upstream id. Everything else, such as the activation code, comes from its provider. */
 function wanxiangModel(item: DiscoveredModel, { provider, models }: Shelf): DiscoveredModel {
   const sold = models.find(model => isBoundTo(model, provider) && (upstreamOf(model.callConfig) || model.id) === item.id);
   const taken = (id: string) => models.some(model => model.id === id && !isBoundTo(model, provider));
@@ -64,7 +64,7 @@ function wanxiangModel(item: DiscoveredModel, { provider, models }: Shelf): Disc
   return { ...item, id, providerCallConfig: { request_config: { upstream_model: item.id } } };
 }
 
-/** The list with the ids and call configurations that the providers known by name ask for. */
+/** Gives the listed models the ids and call configurations that their provider needs, if it is one of the known ones. */
 export function withPresets(items: DiscoveredModel[], shelf: Shelf): DiscoveredModel[] {
   const baseUrl = shelf.provider.apiBaseUrl;
   if (isLinghuiProvider(baseUrl)) return items.map(item => linghuiDiscoveredModel(baseUrl, item));

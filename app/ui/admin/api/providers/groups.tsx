@@ -35,7 +35,7 @@ interface GroupsProps {
   editProvider(provider: UpstreamProvider): void;
   editModel(model: Model): void;
   discover(provider: UpstreamProvider): Promise<void>;
-  /** Called as an action begins: what an earlier one told may no longer hold. */
+  /** Called when an action begins, to remove the message of the one before. */
   began(): void;
 }
 
@@ -114,7 +114,7 @@ async function switchModel(
   try {
     await request(modelPath(model.id, '/visibility'), { method: 'PUT', json: { ...change, revision } });
   } finally {
-    // After a refusal too: the next try needs the present revision.
+    // Reload after an error too: the next try needs the current revision.
     await admin.data.loadData();
   }
 }

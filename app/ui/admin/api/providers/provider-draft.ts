@@ -1,4 +1,4 @@
-// A provider as the texts of its form, and the request that saves them.
+// Turns a provider into the texts of its form, and these into the request that saves it.
 import { Failure } from '../../../../rules/failure.ts';
 import { stringOf } from '../../../../rules/records.ts';
 import { WANZHOU_BASE_URL } from '../../../../rules/upstream-addresses.ts';
@@ -19,7 +19,7 @@ import { defaultsOf } from '../catalog.ts';
 export type DiscoveryPath = (typeof DISCOVERY_PATHS)[number];
 
 export interface ProviderDraft extends Record<DiscoveryPath, string> {
-  /** Absent while a new one is entered. */
+  /** Absent for a new provider. */
   stored?: UpstreamProvider;
   name: string;
   base_url: string;
@@ -74,7 +74,7 @@ export function followAuthType(draft: ProviderDraft): void {
   draft.auth_prefix = draft.auth_type === 'bearer' ? 'Bearer ' : '';
 }
 
-/** The field for an activation code, where the address is that of a provider that asks for one. */
+/** The field for the activation code, if the provider at this address needs one. */
 export function activationField(draft: ProviderDraft): keyof typeof ACTIVATION_REFUSALS | undefined {
   const address = draft.base_url.trim();
   if (address.replace(/\/$/, '') === WANZHOU_BASE_URL) return 'wanzhouActivation';
@@ -95,7 +95,7 @@ function withActivationCode(draft: ProviderDraft, config: ModelCallConfig): Mode
   return activationCode ? mergeCallConfigs(config, { request_config: { fixed: { activationCode } } }) : config;
 }
 
-/** Fails with the text for the operator when the draft can't be sent. */
+/** Throws a message for the operator if the draft can't be sent. */
 export function providerBody(draft: ProviderDraft) {
   const { stored, auth_type, auth_header, auth_prefix, models_path } = draft;
   const providerOptions: ProviderOptions = {
@@ -108,7 +108,7 @@ export function providerBody(draft: ProviderDraft) {
     model_discovery_config: parseFormJson(draft.model_discovery_config, '其他模型发现 JSON'),
   };
   const typed = collectProviderDefaultCallConfig(draft.call);
-  // A blank section never empties the stored configuration.
+  // If the section is blank, keep the stored configuration.
   providerOptions.default_model_config = withActivationCode(draft, hasKeys(typed) ? typed : defaultsOf(stored));
   const apiBaseUrl = draft.base_url.trim();
   const usesStoredKey = stored?.apiKeyConfigured && !draft.api_key.trim() && auth_type !== 'none';

@@ -186,7 +186,7 @@ export function createProviderForm(admin: AdminConsole, saved: (provider: Upstre
       const send = async (existing?: UpstreamProvider) => {
         const path = existing ? providerPath(existing) : PROVIDERS_PATH;
         const { api } = await request<{ api?: UpstreamProvider }>(path, { method: existing ? 'PUT' : 'POST', json });
-        // An empty reply is as good as none.
+        // This failure counts as a lost reply, so the next try looks for the provider instead of adding it a second time.
         if (!api) throw new Failure('云端响应不完整，请重试。');
         return api;
       };
@@ -196,7 +196,7 @@ export function createProviderForm(admin: AdminConsole, saved: (provider: Upstre
       saved(api, `Provider“${api.name}”已${stored ? '保存' : '添加'}。`);
     } catch (error) {
       entry.message = { ...failed(error), verbatim: true };
-      // The form was closed while the save was on its way.
+      // If the form was closed during the save, show the error on the page.
       if (!form.open) admin.pageError(error);
     }
     entry.saving = false;

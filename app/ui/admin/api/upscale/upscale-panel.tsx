@@ -60,14 +60,14 @@ function draftOf(settings: JsonObject) {
 
 type Draft = ReturnType<typeof draftOf>;
 
-/** The cloud would send the stored key to whatever address this names. */
+/** Asks for the key again if the address has a new origin: the cloud would send the stored key there. */
 function connectionOf({ endpoint, apiKey, ...stored }: Draft) {
   const usesStored = stored.apiKeyConfigured && !apiKey.trim() && endpoint.trim();
   if (usesStored && changesOrigin(stored.savedEndpoint, endpoint)) throw new Failure(KEY_NEEDED_AGAIN);
   return { endpoint: endpoint.trim(), apiKey };
 }
 
-/** The fields of both protocols are sent, so that a switch and back loses nothing. */
+/** Sends the fields of both protocols, so that switching to the other one and back loses nothing. */
 function bodyOf(draft: Draft): JsonObject {
   const json = (text: string, blank: string) =>
     parseJson(text.trim() || blank, 'JSON 参数格式不正确，请检查状态数组和固定参数。');
@@ -305,7 +305,7 @@ export function createUpscalePanel(admin: AdminConsole) {
       toggle(true);
       bringIntoView('upscaleService');
     },
-    /** Without a change the panel closes, and reads the settings anew when it is opened again. */
+    /** Without unsaved changes the panel closes, and reads the settings again when it is next opened. */
     forget(): void {
       clearCatalog();
       draft.apiKey = '';

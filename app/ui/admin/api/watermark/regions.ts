@@ -26,7 +26,7 @@ export function aspectLabel(aspect: string): string {
   return `${width > height ? '横屏' : width < height ? '竖屏' : '方形'} ${aspect}`;
 }
 
-/** A place in percent of the frame, kept off its edges. */
+/** Moves a point, given in percent of the frame, away from the edges. */
 export function insideFrame({ x, y }: Point, { width, height }: FrameSize): Point {
   const kept = (percent: number, pixels: number) => {
     const margin = (100 * EDGE_PIXELS) / pixels;
@@ -73,7 +73,7 @@ export class Regions {
     return { ...(this.typed.get(aspect) ?? (region ? mapped(region, String) : { x: '', y: '', w: '', h: '' })) };
   }
 
-  /** What is typed, as soon as that is valid. */
+  /** The typed region if it is valid, otherwise the applied one. */
   shown(aspect: string): Region | undefined {
     const typed = mapped(this.texts(aspect), Number);
     return isValidRegion(typed) ? typed : this.applied.get(aspect);
@@ -99,12 +99,12 @@ export class Regions {
     this.typed.delete(aspect);
   }
 
-  /** The first aspect whose typed values are no region. */
+  /** The first aspect whose typed values aren't a valid region. */
   incomplete(): string | undefined {
     return [...this.typed].find(([, texts]) => !isValidRegion(mapped(texts, Number)))?.[0];
   }
 
-  /** Applies what is typed, and gives all regions. */
+  /** Applies all typed values and returns all regions. */
   profiles(): Record<string, Region> {
     for (const aspect of [...this.typed.keys()]) this.applyTyped(aspect);
     return Object.fromEntries(this.applied);

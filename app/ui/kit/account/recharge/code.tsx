@@ -10,7 +10,7 @@ export interface PaymentCode {
   path: string;
 }
 
-/** Null for an empty payload, and for one that no code can hold. */
+/** Null if the payload is empty or too long for a QR code. */
 export function encode(payload: string): PaymentCode | null {
   try {
     const { size, data } = create(payload, { errorCorrectionLevel: 'M' }).modules;

@@ -27,7 +27,7 @@ async function payingAccount(): Promise<string> {
   return user.username;
 }
 
-/** A dialog that keeps its content while it is closed: an order goes on behind it. */
+/** This dialog keeps its content while it is closed, because its order continues. */
 function lastingDialog(id: string, className: string, titleId: string) {
   const element = Object.assign(document.createElement('dialog'), { id, className: `dialog ${className}` });
   element.setAttribute('aria-labelledby', titleId);
@@ -73,7 +73,7 @@ export function installRecharge(): void {
   button.setAttribute('aria-haspopup', 'dialog');
   button.setAttribute('aria-controls', main.element.id);
 
-  /** What the check of the account has to say; the panel shows only while this is empty. */
+  /** The message of the account check. The panel is shown only while this is empty. */
   let entryStatus = '';
   let clicks = 0;
 

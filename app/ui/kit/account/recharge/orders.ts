@@ -44,9 +44,9 @@ export const offeredBy = (channel?: PaymentChannel): number[] =>
 
 export const isExpired = (order: PaymentOrder): boolean => order.expired === true || Date.now() >= (order.expires ?? Infinity);
 export const isFinal = ({ status }: PaymentOrder): boolean => status === 'paid' || status === 'closed';
-/** Its time is over, and whether it was paid may not be known yet. */
+/** Expired, but it may have been paid: the last known status doesn't tell. */
 export const isLapsed = (order: PaymentOrder): boolean => isExpired(order) && !isFinal(order);
-/** Nothing was paid, as far as is known, and nothing can be any more. */
+/** Not paid as far as we know, and can no longer be paid. */
 export const isDead = (order: PaymentOrder): boolean =>
   order.status !== 'paid' && (isExpired(order) || order.status === 'closed');
 export const isAwaited = (order: PaymentOrder): boolean =>

@@ -12,7 +12,7 @@ afterEach(() => {
   sessionStorage.clear();
 });
 
-/** Orders come in the given states; the last one stays. */
+/** Each reply has the next of the given order states; the last state repeats. */
 async function opened(...states: string[]) {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   const sent: { path: string; requestId?: string; kept: string | null }[] = [];
@@ -28,7 +28,7 @@ async function opened(...states: string[]) {
   return { panel, sent, checks: () => sent.filter(({ path }) => path.endsWith('/check')).length };
 }
 
-test('an id whose order is dead is replaced once, and each id is stored before it is sent', async () => {
+test('a request id whose order is closed is replaced once, and each id is stored before it is sent', async () => {
   const { panel, sent } = await opened('closed');
   expect(panel.amount).toBe(50);
   await panel.confirm();
@@ -48,8 +48,8 @@ test.each<[string, Later, number, string[]]>([
   ['was paid', { paid: true }, 1, ['充值已到账']],
   ['was not paid', {}, 2, ['收银台付款']],
   ['cannot be checked', { fault: 'refuse' }, 2, ['收银台付款']],
-  ['is not answered for at first', { paid: true, fault: 'drop-before', shown: true }, 1, ['订单暂未就绪', '充值已到账']],
-])('an hour later, an order that %s', async (_, { paid, fault, shown }, count, titles) => {
+  ['gets no answer at first', { paid: true, fault: 'drop-before', shown: true }, 1, ['订单暂未就绪', '充值已到账']],
+])('confirming again after an hour, with an order that %s', async (_, { paid, fault, shown }, count, titles) => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const cloud = createCloud({ pace: 'instant' });
   vi.stubGlobal('fetch', (await client(cloud, 'demo')).fetch);
@@ -69,7 +69,7 @@ test.each<[string, Later, number, string[]]>([
   await cloud.close();
 });
 
-test('the gateway is asked every 12 s, and at once only when it has sent the user back', async () => {
+test('the panel asks the payment gateway every 12 s, and at once only when the gateway has sent the user back', async () => {
   const { panel, checks } = await opened('pending');
   await panel.confirm();
   expect([panel.code?.payload, panel.locked]).toEqual(['pay-me', true]);
@@ -83,8 +83,8 @@ test('the gateway is asked every 12 s, and at once only when it has sent the use
   expect(checks()).toBe(2);
 });
 
-test('a cashier that did not open is told of until it is tried again', async () => {
-  // The bridge belongs to the top window, and so do its errors.
+test('a cashier window that failed to open stays reported until the user tries again', async () => {
+  // The bridge's errors come from the top window, so they are no instances of this page's Error.
   const refusal = { message: "Error invoking remote method 'desktop:payment-checkout': Error: 收银台加载失败，请重试打开原订单" };
   const open = vi.fn().mockRejectedValueOnce(refusal).mockResolvedValue(true);
   vi.stubGlobal('DaveduPaymentCheckout', { open, warm: async () => true, complete: async () => true, onReturn: () => () => {} });

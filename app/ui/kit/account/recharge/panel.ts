@@ -1,5 +1,5 @@
-// The state of a top-up. A request id is written down before it is sent and is kept until its order is over, so a repeated
-// confirmation finds the same order. What arrives for an earlier opening, or for an order no longer shown, is dropped.
+// The state of a top-up. A request id is stored before it is sent and is kept until its order is over, so a repeated confirmation
+// finds the same order. Answers for an earlier opening of the panel, or for an order no longer shown, are ignored.
 import type { CashierReturn } from '../../../../rules/cashier.ts';
 import { pageEvent } from '../../../../rules/events.ts';
 import { messageOf } from '../../../../rules/failure.ts';
@@ -35,7 +35,7 @@ interface OrderRequest {
   requestId: string;
 }
 
-/** The two dialogs, as far as the panel steers them. */
+/** What the panel needs from its two dialogs. */
 interface PanelDialogs {
   draw(): void;
   isOpen(): boolean;
@@ -58,7 +58,7 @@ export class RechargePanel {
   config: PaymentConfig | null = null;
   availability = '正在读取支付方式…';
   provider = '';
-  /** 0 when the method offers none. */
+  /** 0 when the payment method offers no amount. */
   amount = 10;
   order: PaymentOrder | null = null;
   code: PaymentCode | null = null;
@@ -74,7 +74,7 @@ export class RechargePanel {
   #lastGatewayCheck = 0;
   /** The order whose cashier window this panel opened and that has not come back yet. */
   #cashierOrder = '';
-  /** Why the shown order has no cashier window. It stays said while the order is read again every other second. */
+  /** Why the cashier window of the shown order didn't open. Kept here because every poll writes the shown texts again. */
   #cashierFailure = '';
   #paidNotified = new Set<string>();
   #pollTimer: ReturnType<typeof setTimeout> | undefined;
@@ -129,7 +129,7 @@ export class RechargePanel {
 
   choose(choice: { amount?: number; provider?: string }): void {
     const { amount = this.amount, provider = this.provider } = choice;
-    // Who picks the same once more may have paid for it already: the next confirmation still looks.
+    // Choosing the same again keeps the order: it may be paid already, and the next confirmation checks that.
     if (this.locked || (amount === this.amount && provider === this.provider)) return;
     Object.assign(this, choice);
     this.#normalizeAmount();
@@ -200,7 +200,7 @@ export class RechargePanel {
       mark('cashier-ready', 'confirm-to-cashier');
       if (shown() && this.order?.status !== 'paid') this.#setScan({ hint: '支付窗口已打开，扫描窗口中的付款码。' });
     } catch (error) {
-      // A payment closes the window, also one that is still loading.
+      // No failure if the order is paid: a payment closes the cashier window, even while it is loading.
       if (!shown() || !this.order || this.order.status === 'paid') return;
       this.#cashierFailure = notice.text(bridgeMessage(error) || '请重新打开当前订单');
       this.#show(this.order);
@@ -216,7 +216,7 @@ export class RechargePanel {
       this.#say('正在核实付款结果，请勿重复付款。');
       this.dialogs.reopen();
       this.dialogs.presentScan();
-      // Should a refresh be under way, the next one asks the gateway.
+      // If a refresh is already running, the one below does nothing. Then the next one asks the gateway.
       this.#lastGatewayCheck = 0;
     }
     await this.#refreshOrder({ readOnly: !sentBack });
@@ -224,7 +224,7 @@ export class RechargePanel {
     this.poll();
   }
 
-  /** Starts anew, or stops when nobody is looking and no cashier window is open. */
+  /** Restarts polling. Stops it if the order is final, or if the panel is closed and no cashier window is open. */
   poll(): void {
     clearTimeout(this.#pollTimer);
     const { order } = this;
@@ -301,19 +301,19 @@ export class RechargePanel {
     return order;
   }
 
-  /** It may have been paid while nobody looked, which only the gateway can tell. A refusal leaves the order as it is. */
+  /** Asks the payment gateway whether an expired order was paid. If the cloud refuses, the order stays as it is. */
   async #checkLapsed(order: PaymentOrder, current: () => boolean): Promise<PaymentOrder> {
     try {
       return (await this.#request(`orders/${encodeURIComponent(order.id)}/check`, {})).order;
     } catch (error) {
       if (error instanceof RequestFailure && !isOffline(error)) return order;
-      // Nobody has answered: the next confirmation asks again.
+      // No answer: keep the order, so that the next confirmation checks it again.
       if (current()) this.order = order;
       throw error;
     }
   }
 
-  /** One action of the user at a time. `current` turns false when the panel was opened anew or the session ended. */
+  /** Keeps the panel busy during an action of the user. `current` is false once the panel was reopened or the session ended. */
   async #act(work: (current: () => boolean) => Promise<void>, failed = (error: unknown) => this.#say(failureText(error))) {
     const generation = this.#generation;
     const current = () => generation === this.#generation;

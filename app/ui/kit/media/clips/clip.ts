@@ -4,10 +4,13 @@ import { pause } from '../../../../rules/waits.ts';
 import { check, guarded, isCancelled, type MediaJob, mediaEvent, type PreparedClip, releaseClip } from './job.ts';
 import { type ClipReader, RozudovuEditReader } from './reader.ts';
 
-/** Seconds. A smaller move is no seek and no progress of playback. */
+/** In seconds. A smaller change of the position counts as none. */
 export const EPSILON = 0.0001;
 const LONGEST_SIDE = 960;
-/** Seconds that a frame usually stands at most, and how often a frame that is further away is looked at again. */
+/**
+ * The longest time in seconds that one frame usually lasts. While the drawn frame is further than that from the wanted position,
+ * it is checked again, up to `MOST_LOOKS` times.
+ */
 const LONGEST_FRAME = 0.2;
 export const MOST_LOOKS = 30;
 
@@ -15,7 +18,7 @@ export interface ClipMetadata {
   duration: number;
   width: number;
   height: number;
-  /** These two only when the container could be read. */
+  /** `frameRate` and `bitrate` are known only if the container could be read. */
   frameRate?: number;
   bitrate?: number;
 }
@@ -35,7 +38,7 @@ export const isPositive = (value: unknown): value is number => typeof value === 
 
 export const hasFrame = (video: HTMLVideoElement): boolean => video.readyState >= video.HAVE_CURRENT_DATA;
 
-/** Does something with the frame that would be drawn now; with nothing while there is none. */
+/** Calls `use` with the frame that would be drawn now, or with null while there is none. */
 export function withFrame<T>(video: HTMLVideoElement, use: (frame: VideoFrame | null) => T): T {
   let frame: VideoFrame | null = null;
   try {
@@ -48,12 +51,15 @@ export function withFrame<T>(video: HTMLVideoElement, use: (frame: VideoFrame | 
   }
 }
 
-/** The clip's time of a frame. `currentTime` runs on between frames. */
+/** The position of a frame in the clip, in seconds. `currentTime` also advances between frames. */
 export const timeOf = (frame: VideoFrame): number => frame.timestamp / 1_000_000;
 
 export const frameTime = (video: HTMLVideoElement): number | null => withFrame(video, frame => frame && timeOf(frame));
 
-/** On a busy machine a video reports a load or a seek as done a moment before that frame can be drawn. */
+/**
+ * Whether the frame at the current position can be drawn already. On a busy machine a video reports a load or a seek as done a
+ * moment earlier.
+ */
 export const showsPosition = (video: HTMLVideoElement): boolean =>
   Math.abs((frameTime(video) ?? Number.NaN) - video.currentTime) <= LONGEST_FRAME;
 
@@ -68,12 +74,12 @@ async function moveTo(video: HTMLVideoElement, time: number, job: MediaJob): Pro
 export async function seek(video: HTMLVideoElement, time: number, job: MediaJob): Promise<void> {
   check(job);
   await moveTo(video, time, job);
-  // Not for ever: a clip may hold one frame for seconds.
+  // Limited, because a clip may show one frame for seconds.
   for (let looks = 0; looks < MOST_LOOKS && !showsPosition(video) && !isCancelled(job); looks++) await pause(10);
   check(job);
 }
 
-/** A recording whose header names no length tells it once its end is looked for. */
+/** Some recordings have no duration in their header. The browser finds it by seeking to the end. */
 function findDuration(video: HTMLVideoElement, job: MediaJob): Promise<unknown> {
   const goToEnd = () => {
     video.currentTime = Number.MAX_SAFE_INTEGER;
@@ -84,7 +90,7 @@ function findDuration(video: HTMLVideoElement, job: MediaJob): Promise<unknown> 
   );
 }
 
-/** A file that has changed since its import can't be read any more. Many phones film in a format that few browsers can decode. */
+/** Adds the likely cause: the file has changed since its import, or it is HEVC, which phones record and few browsers decode. */
 async function explained(error: unknown, file: Blob, job: MediaJob): Promise<unknown> {
   const start = file.slice(0, 1).arrayBuffer();
   if (!(await start.then(Boolean, () => false)))
@@ -94,7 +100,7 @@ async function explained(error: unknown, file: Blob, job: MediaJob): Promise<unk
   return new Failure(`${messageOf(error)}（格式为 HEVC，当前浏览器无法解码；请转换为 H.264 后重新导入）`, { cause: error });
 }
 
-/** The clip stands at 0. With a graph and a destination, its sound goes there and nowhere else. */
+/** Opens a clip at position 0. With `context` and `destination`, its sound goes only there. */
 export async function prepareClip(
   file: Blob,
   job: MediaJob,
@@ -132,7 +138,7 @@ export async function prepareClip(
   }
 }
 
-/** The reader is closed with the job at the latest, also when the job ended while it was opened. */
+/** Opens a reader that is closed when the job ends, at the latest. This holds even if the job ends during the opening. */
 export async function openReader(file: Blob, job: MediaJob): Promise<ClipReader> {
   const reader = await RozudovuEditReader.create(file);
   if (job.controller.signal.aborted) reader.close();
@@ -141,7 +147,7 @@ export async function openReader(file: Blob, job: MediaJob): Promise<ClipReader>
   return reader;
 }
 
-/** Asks the container one thing. A container that can't be read gives nothing; only a cancellation fails. */
+/** Reads one thing from the container, or gives null if it can't be read. Fails only when the job is cancelled. */
 export async function askContainer<T>(file: Blob, job: MediaJob, ms: number, ask: (reader: ClipReader) => Promise<T>) {
   const reader = await openReader(file, job);
   try {
@@ -167,7 +173,7 @@ export async function readClip(file: Blob, job: MediaJob): Promise<ClipMetadata>
   }
 }
 
-/** The middles of equal slices, one per 2.5 s and at most 12; the edges let an analysis compare neighbouring windows. */
+/** The middles of equal parts, one per 2.5 s and at most 12. The two ends let an analysis compare neighbouring windows. */
 export function sampleTimes(length: number, sceneEdges: boolean): number[] {
   const count = Math.min(12, Math.max(1, Math.ceil(length / 2.5)));
   const middles = Array.from({ length: count }, (_, index) => (length * (index + 0.5)) / count);

@@ -3,7 +3,7 @@ import { sampleTimes } from './clip.ts';
 import { abort, check, childJob, createJob, dispose, fail, guarded, mediaEvent } from './job.ts';
 import { wavBlob } from './speech.ts';
 
-test("a job's reason ends the waits of its children, which are released first", async () => {
+test("a failed job ends its children's waits with its own error, and the children are released first", async () => {
   const released: string[] = [];
   const parent = createJob('export');
   const child = childJob(parent, 'render-episode');
@@ -21,7 +21,7 @@ test("a job's reason ends the waits of its children, which are released first", 
   expect(released).toEqual(['child', 'parent']);
 });
 
-test('what is opened after a cancellation is released with the job all the same', () => {
+test('a resource that is added after a cancellation is still released with the job', () => {
   const job = createJob();
   const late = vi.fn();
   abort(job);
@@ -31,7 +31,7 @@ test('what is opened after a cancellation is released with the job all the same'
   expect(late).toHaveBeenCalledOnce();
 });
 
-test('a wait hears what its own trigger raises, and has its own time limit', async () => {
+test('a wait notices an event that its own trigger dispatches, and has its own time limit', async () => {
   const target = new EventTarget();
   const job = createJob();
   await mediaEvent(target, 'start', job, 60_000, '超时', () => target.dispatchEvent(new Event('start')));

@@ -13,7 +13,7 @@ async function run(
   texts: ConvertTexts & { empty: string },
 ): Promise<Blob> {
   const options = { ms: LIMIT_MS, signal: job.controller.signal, onStatus, texts };
-  // The job's own reason for a cancellation comes before the signal's.
+  // If the job was cancelled, fail with its own reason, not with the signal's.
   const result = await convert(request, options).finally(() => check(job));
   if (!result.size) throw new Failure(texts.empty);
   return result;

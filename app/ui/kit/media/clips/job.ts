@@ -1,5 +1,5 @@
-// A media job owns whatever an operation opens, and lets go of all of it at once when it is cancelled or disposed. Jobs form
-// trees: a job started inside another's operation ends with it.
+// A media job owns everything that an operation opens, and releases all of it when it is cancelled or disposed. Jobs form trees:
+// a job started inside another's operation ends with it.
 import { Failure } from '../../../../rules/failure.ts';
 import { unload } from '../media.ts';
 import type { ClipReader } from './reader.ts';
@@ -11,7 +11,7 @@ export interface PreparedClip {
   source: MediaElementAudioSourceNode | null;
 }
 
-/** The fraction runs from 0 to 1. */
+/** `progress` goes from 0 to 1. */
 export type OnStatus = (text: string, progress?: number) => void;
 
 /** The recorder format that works for one size and rate, and those that were found not to. */
@@ -38,7 +38,7 @@ export interface MediaJob {
   parent: MediaJob | null;
 }
 
-/** One step of a release must never keep the next from happening. */
+/** Runs one step of a release. If it fails, the next steps still run. */
 export function quietly(step: () => unknown): void {
   try {
     const result = step();
@@ -124,20 +124,20 @@ export function childJob(parent: MediaJob, kind: string): MediaJob {
 
 export const isCancelled = (job: MediaJob): boolean => job.controller.signal.aborted;
 
-/** On a job that is cancelled already, releases what was registered since. */
+/** Cancels the job. If it is cancelled already, releases what has been added since. */
 export function abort(job: MediaJob | null | undefined): void {
   if (!job) return;
   if (isCancelled(job)) releaseResources(job);
   else job.controller.abort();
 }
 
-/** Cancels for a reason: every wait of the job and of its children ends with the error. */
+/** Cancels the job because of an error. Every wait of the job and of its children then fails with that error. */
 export function fail(job: MediaJob, error: unknown): void {
   job.failure ??= error instanceof Error ? error : new Error(String(error));
   abort(job);
 }
 
-/** Ends every job, whatever its outcome. */
+/** Call this at the end of every job, whatever its outcome. */
 export function dispose(job: MediaJob | null | undefined): void {
   if (!job || job.disposed) return;
   job.disposed = true;
@@ -161,7 +161,7 @@ export const isRecording = (job: MediaJob): boolean => job.recorder?.state === '
 export interface Settle<T> {
   resolve(value: T): void;
   reject(error: unknown): void;
-  /** Fires as the wait settles: for the listeners and timers of whoever waits. */
+  /** Aborted as soon as the wait settles. Use it to remove listeners and timers. */
   ended: AbortSignal;
 }
 
@@ -195,7 +195,7 @@ export function wait<T>(
   });
 }
 
-/** Stops waiting for the operation, but never stops the operation: what it opened is released by its owner. */
+/** Waits for the operation with a time limit. It never stops the operation: its owner releases what it opened. */
 export function guarded<T>(operation: Promise<T>, job: MediaJob, ms: number, message: string): Promise<T> {
   operation.catch(() => {});
   return wait<T>(job, { ms, message }, ({ resolve, reject }) => operation.then(resolve, reject));

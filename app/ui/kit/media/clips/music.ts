@@ -25,7 +25,7 @@ function openDecoder(sampleRate: number | undefined): AudioContext {
   }
 }
 
-/** Nothing when the decoder doesn't know the data. The bytes are used up. */
+/** Null if the decoder doesn't know the format. `bytes` is empty afterwards. */
 async function decode(bytes: ArrayBuffer, file: Blob, job: MediaJob): Promise<AudioBuffer | null> {
   const sampleRate = await musicSampleRate(file, job);
   check(job);

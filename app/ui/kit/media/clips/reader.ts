@@ -1,4 +1,4 @@
-// Reads a media file's container by ranges, so that a clip of gigabytes is measured and windowed without being loaded.
+// Reads only parts of a media file, so that a clip of many gigabytes can be measured and sampled without loading it whole.
 import { ALL_FORMATS, AudioBufferSink, BlobSource, Input } from 'mediabunny';
 import { Failure } from '../../../../rules/failure.ts';
 

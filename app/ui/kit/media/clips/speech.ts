@@ -60,12 +60,12 @@ export async function extractFileAudioWindow(file: Blob, start: number, duration
     return wavBlob(samples);
   } catch (error) {
     check(job);
-    // The container reader's own words are no use to the user: the file was moved, or holds something else than it says.
+    // The reader's own message doesn't help the user: the file was moved, or isn't what its type says.
     throw error instanceof Failure ? error : new Failure('素材文件为空或不可读取。', { cause: error });
   }
 }
 
-/** The decoder doesn't know the data, as opposed to a decoder that failed or took too long. */
+/** Whether the decoder doesn't know the format. False if it failed for another reason or took too long. */
 export const isUndecodable = (error: unknown): boolean =>
   error instanceof Error && (error.name === 'EncodingError' || error.name === 'NotSupportedError');
 

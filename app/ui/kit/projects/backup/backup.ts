@@ -23,7 +23,7 @@ interface Series {
 export interface WorkflowProjectManager {
   owner: string;
   project: { id: string; name: string };
-  /** As it is being edited. */
+  /** With the changes that the user is making now. */
   data: Series;
   /** Fails when the session has ended or the project has changed. */
   guard(): void;
@@ -107,7 +107,7 @@ export async function captureProject(manager: WorkflowProjectManager): Promise<P
   };
 }
 
-// ---- A backup comes from a file that anybody may have written
+// ---- Checks, because anybody may have written the file of a backup
 
 export function demand(holds: unknown, message: string): asserts holds {
   if (!holds) throw new Failure(message);

@@ -1,4 +1,4 @@
-// The state of the editing page inside a package: the same record, with the names of entries where it held files.
+// Puts the state of the editing page into a package and reads it back. In the package, entry names replace the files.
 // No screen uses this module.
 import { readGlobal } from '../../../../rules/globals.ts';
 import { own } from '../../../../rules/records.ts';

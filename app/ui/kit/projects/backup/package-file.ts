@@ -26,7 +26,7 @@ export async function encodeProjectPackage(
   metadata: PackageMetadata,
   progress: Progress = () => {},
 ): Promise<Blob> {
-  // Or the file would be written, and refused on the day it is needed.
+  // Check this now: otherwise the package would be written, but refused when the user needs it.
   demand(files.length <= MOST_ENTRIES, '媒体目录无效');
   const entries = [];
   let offset = 0;
@@ -45,7 +45,7 @@ export async function encodeProjectPackage(
   return new Blob([MAGIC, length, header, ...files.map(({ blob }) => blob)], { type: 'application/x-davedu-project' });
 }
 
-/** A copy, which stays readable when the package's own file is moved. */
+/** Checks the hashes and returns a copy, which stays readable when the package file is moved. */
 async function verifiedCopy(bytes: Blob, name: string, type: string, hashes: readonly unknown[]): Promise<Blob> {
   const chunks: Blob[] = [];
   for await (const chunk of chunksOf(bytes)) {

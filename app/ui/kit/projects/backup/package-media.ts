@@ -1,4 +1,4 @@
-// What a package says about its media must be true before anything of it is stored or shown.
+// Checks what a package says about its media, before any of it is stored or shown.
 // No screen uses this module.
 import { isLibraryKind } from '../../../../rules/asset-kinds.ts';
 import { isId, isObject, type JsonObject, objectOf, own, stringOf } from '../../../../rules/records.ts';

@@ -1,4 +1,4 @@
-// A project goes into a package and comes back, through the real stores of a page.
+// Packs projects and restores them, with the real stores of a page.
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sha256 } from '../../../../rules/bytes.ts';
 import { databases } from '../../../../rules/databases.ts';
@@ -80,7 +80,7 @@ async function write(text: string): Promise<void> {
 
 const read = (key: string) => JSON.parse(localStorage.getItem(key) ?? 'null');
 
-/** Which writing each store holds now. */
+/** The text that each store holds now. */
 const writings = async () => [
   read(storedKeys.workflowStoryboard(OWNER, episode)).text,
   read(storedKeys.workflowEditing(OWNER, episode)).text,
@@ -91,7 +91,7 @@ const writings = async () => [
 ];
 const all = (text: string) => Array(6).fill(text);
 
-test('a package brings back every store and every byte, and nothing starts by itself', async () => {
+test('a package restores every store and every byte, and starts nothing by itself', async () => {
   await write('旧');
   const voice = { owner: OWNER, projectId: project, id: 'voice', blob: fileOf('audio/wav', 11) };
   const voices = database<{ audio: object }>(databases.workflowAudio);
@@ -136,7 +136,7 @@ test('a package brings back every store and every byte, and nothing starts by it
   const reference = { ...voice, fileName: '', mimeType: '', size: voice.blob.size };
   expect(await hashOf(await readCharacterAudio(reference, OWNER, project))).toBe(await hashOf(voice.blob));
 
-  // The library has lost its files; the page still gets them, and a second package holds all that the first did.
+  // The library has lost its files. The page gets them from the package, and a second package contains the same files.
   vi.stubGlobal('fetch', async () => new Response('{}', { status: 404 }));
   Object.assign(URL, { createObjectURL: () => 'blob:cached', revokeObjectURL() {} });
   const end = await installPackageCache(OWNER, project);
@@ -147,11 +147,11 @@ test('a package brings back every store and every byte, and nothing starts by it
   end();
 });
 
-test('a restore that is cut at any step is afterwards whole or undone', async () => {
+test('a restore that is interrupted at any step is later completed or undone', async () => {
   await write('旧');
   const backup = await captureProject(manager);
   let stepsLeft = Number.POSITIVE_INFINITY;
-  /** From the cut on, no store answers any more. */
+  /** After `stepsLeft` steps, every store fails. */
   const cutAt = <Holder extends object>(holder: Holder, name: keyof Holder) => {
     const original = holder[name] as (...values: unknown[]) => unknown;
     vi.spyOn(holder as Record<string, typeof original>, String(name)).mockImplementation(function (this: Holder, ...values) {
@@ -186,11 +186,11 @@ test('a restore that is cut at any step is afterwards whole or undone', async ()
   expect(await writings()).toEqual(all('旧'));
 });
 
-test('a power cut after a restore takes nothing of it back, and nothing that was changed since', async () => {
+test('a power cut after a restore loses neither the restored data nor later changes', async () => {
   await write('旧');
   const backup = await captureProject(manager);
   await write('新');
-  // Local storage reaches the disk late, and in order.
+  // Local storage is written to the disk late, but in order. So a power cut can leave any of these states.
   const states = [{ ...localStorage }];
   const setItem = Storage.prototype.setItem;
   vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
@@ -214,7 +214,7 @@ test('a power cut after a restore takes nothing of it back, and nothing that was
   expect((await writings())[3]).toBe('新');
 });
 
-test('a journal is left alone while its locks are held, and settled by the next restore', async () => {
+test('an interrupted restore is not touched while its locks are held, and the next restore undoes it', async () => {
   await write('旧');
   const backup = await captureProject(manager);
   await write('新');
@@ -279,7 +279,7 @@ test('a damaged or foreign package is refused', async () => {
   ).toThrow('视频队列归属无效');
 });
 
-test('an episode takes an older copy only of its own text, and a second window overwrites nothing', async () => {
+test('an episode uses an older copy only if it is its own text, and a second window overwrites nothing', async () => {
   localStorage.setItem(storedKeys.projectScriptAssets(OWNER, project), '{"text":"全本"}');
   const open = (scope: string) => new LocalScriptDraft(OWNER, project, scope);
   const [first, second] = [open(project), open(project)];

@@ -1,4 +1,4 @@
-// A whole project of one account in one file, and back: its backup with all the media that it needs.
+// Writes a whole project into one file and restores it: its backup, with all the media that it needs.
 // No screen uses this module.
 import { fromBase64 } from '../../../../rules/bytes.ts';
 import { videoVersions } from '../../../../rules/workflow/video-outputs.ts';
@@ -13,7 +13,7 @@ import { restoreProject } from './restore.ts';
 
 const READ_MS = 180_000;
 
-/** Also the earlier versions of each shot. */
+/** Includes the earlier versions of each shot. */
 const videosOfQueues = ({ runs, projectId }: ProjectBackup): LibraryAsset[] =>
   runs
     .flatMap(({ run }) => run?.jobs.flatMap(job => [job, ...videoVersions(run, job)]) ?? [])

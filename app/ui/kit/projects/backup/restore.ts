@@ -1,7 +1,8 @@
-// A backup replaces what is stored of its project, in stores that share no transaction. A journal is written first, beside the
-// video queues. Their transaction, which also notes it in the journal, is the point of no return: a restore that was cut before it
-// is undone, one that was cut after it is finished. The browser writes local storage to the disk when it likes, but in order, so
-// the last thing that a restore writes there is its marker: without it a power cut has undone a part, and the journal has it still.
+// Replaces everything that is stored about a project by the contents of a backup. The stores share no transaction, so a journal
+// is written first, into the database of the video queues. The transaction that replaces the queues also marks the journal as
+// committed. A restore that is interrupted before this point is undone later; after this point it is completed.
+// The browser writes local storage to the disk late, but in order. So a restore writes its marker there last. If the marker is
+// missing after a power cut, restored data may be missing too, and the journal still has it.
 // No screen uses this module.
 import { recordKeys } from '../../../../rules/databases.ts';
 import { Failure } from '../../../../rules/failure.ts';
@@ -33,7 +34,7 @@ interface RestoreJournal {
 
 function blockedJob(job: WorkflowVideoJob): WorkflowVideoJob {
   if (job.state === 'succeeded') return job;
-  // What may have been paid for is looked up, never sent again.
+  // A video that may have been paid for is looked up, never sent again.
   const resumeState =
     job.taskId || job.request ? 'processing' : job.state === 'preparing' ? 'pending' : job.resumeState || job.state;
   return { ...job, state: 'blocked', error: '备份恢复后待人工核对，保留原任务编号与请求编号。', resumeState };
@@ -53,7 +54,7 @@ function atRest({ key, value }: BackupEntry): BackupEntry {
   return { key, value: JSON.stringify({ ...objectOf(JSON.parse(value)), ...stopped }) };
 }
 
-/** What frees room comes first, so that a store that is nearly full doesn't refuse what would fit in the end. */
+/** Writes shrinking entries first. Otherwise a store that is nearly full could refuse data that fits in the end. */
 function writeEntries(entries: readonly BackupEntry[]): void {
   const changes = entries
     .map(entry => ({ ...entry, now: localStorage.getItem(entry.key) }))
@@ -73,7 +74,7 @@ function underLocks(owner: string, scopes: readonly string[], work: () => Promis
     : ifFree(lockNames.workflowVideo(owner, scope), () => underLocks(owner, rest, work, busy), busy);
 }
 
-/** A restore to be finished or undone. Until the next one the journal stays, also of one that is whole. */
+/** A restore that must still be completed or undone. The journal of a complete restore also stays until the next one. */
 async function openRestore(key: string): Promise<{ journal: RestoreJournal; committed: boolean } | null> {
   const record = await readRestore(key);
   if (!record) return null;
@@ -81,7 +82,7 @@ async function openRestore(key: string): Promise<{ journal: RestoreJournal; comm
   return record.committed && localStorage.getItem(key) === journal.marker ? null : { journal, committed: record.committed };
 }
 
-/** Stored before the documents that name them, and kept beside the earlier ones until it is certain which stay. */
+/** Stores the new media before the documents that refer to them. The old media stay until the restore is completed or undone. */
 async function replaceMedia(owner: string, project: string, media: PackageMedia): Promise<void> {
   const { metadata = {}, files = {} } = (await packageRecord(owner, project)) ?? {};
   await packageRecord(owner, project, { ...media, previous: { metadata, files } });
@@ -92,17 +93,18 @@ async function settleMedia(owner: string, project: string, isCommitted: boolean)
   if (previous && metadata && files) await packageRecord(owner, project, isCommitted ? { metadata, files } : previous);
 }
 
-/** What is left to do after the queues were committed. */
+/** The steps that remain after the queues were committed. */
 async function finish(owner: string, project: string, journal: RestoreJournal): Promise<void> {
   await restoreLocalScriptDrafts(journal.localScriptDrafts, journal.previousLocalDrafts);
   await settleMedia(owner, project, true);
   const restoreKey = storedKeys.restoreJournal(owner, project);
-  // These are safe on the disk. Should the marker be lost, what the user has changed in them since must stay.
+  // The drafts are safely on the disk, so remove them from the journal. If the marker is lost, the journal is applied again, and
+  // would overwrite what the user has changed in the drafts since.
   await writeRestore(restoreKey, { ...journal, localScriptDrafts: [] }, true);
   localStorage.setItem(restoreKey, journal.marker);
 }
 
-/** Only under the locks: a restore that still runs looks just like one that was cut. */
+/** Call this only under the locks: a restore that is still running looks the same as an interrupted one. */
 async function settleRestore(owner: string, project: string): Promise<void> {
   const restoreKey = storedKeys.restoreJournal(owner, project);
   const { journal, committed } = (await openRestore(restoreKey)) ?? {};
@@ -119,7 +121,7 @@ async function settleRestore(owner: string, project: string): Promise<void> {
   await writeRestore(restoreKey, null);
 }
 
-/** Finishes or undoes a restore that was cut. Does nothing while another window restores or runs the project. */
+/** Completes or undoes an interrupted restore. Does nothing while another window restores or runs the project. */
 export async function recoverProjectRestore(owner: string, project: string): Promise<void> {
   const { journal } = (await openRestore(storedKeys.restoreJournal(owner, project))) ?? {};
   if (!journal) return;
@@ -147,7 +149,7 @@ async function restoredRuns({ owner, projectId, runs }: ProjectBackup, scopes: r
   return { restored, expected };
 }
 
-/** `media` replace those of the package that was restored before. */
+/** `media` replaces the media of the package that was restored before. */
 export async function restoreProject(value: unknown, manager: WorkflowProjectManager, media?: PackageMedia): Promise<void> {
   const { owner } = manager;
   const { id: project } = manager.project;
@@ -177,7 +179,7 @@ export async function restoreProject(value: unknown, manager: WorkflowProjectMan
       await commitRestoredRuns(restored, expected, restoreKey);
       await finish(owner, project, journal);
     } catch (error) {
-      // When this fails too the journal stays for a later recovery, and the first failure is the one to tell.
+      // If this fails too, the journal stays for a later recovery. The first failure is the one to report.
       await settleRestore(owner, project).catch(() => {});
       throw error;
     }

@@ -13,7 +13,7 @@ export interface LocalScriptDraftRecord {
   key: string;
   revision: number;
   value: JsonObject | null;
-  /** Of the project. */
+  /** The project's name. */
   name: string;
 }
 
@@ -21,7 +21,7 @@ type DraftStatus = 'pending' | 'saving' | 'saved' | 'conflict' | 'error';
 
 const db = database<{ drafts: LocalScriptDraftRecord }>(databases.scriptDrafts, { keepOpen: true, durable: true });
 
-/** What can't be read counts as absent. */
+/** An entry that can't be read counts as missing. */
 function storedObject(key: string): JsonObject | undefined {
   try {
     return objectOf(JSON.parse(stored(key).get()));
@@ -35,7 +35,7 @@ export class LocalScriptDraft {
   revision = 0;
   value: JsonObject | null = null;
   loaded = false;
-  /** Another window has written the draft: this object takes no more. */
+  /** Another window has changed the draft, so this object accepts no more changes. */
   blocked = false;
   remote: JsonObject;
   private synced = 'null';
@@ -51,7 +51,7 @@ export class LocalScriptDraft {
     this.remote = { project: { name: projectId } };
   }
 
-  /** An older copy holds the whole project's script; an episode takes it only when it is that episode's own text. */
+  /** An older copy contains the whole project's script. An episode uses it only if it is exactly that episode's text. */
   private async olderCopy(): Promise<JsonObject | undefined> {
     const { owner, projectId, scopeId } = this;
     const episodeText = storedObject(storedKeys.workflowStoryboard(owner, scopeId))?.text;
@@ -94,7 +94,7 @@ export class LocalScriptDraft {
     this.check();
     this.value = structuredClone(value);
     this.onStatus('pending');
-    // `onStatus` has heard of the failure.
+    // `onStatus` has already reported the failure.
     this.flush().catch(() => {});
   }
 
@@ -132,13 +132,13 @@ export class LocalScriptDraft {
   }
 }
 
-/** Of every scope of the project. */
+/** The drafts of the project and of all its episodes. */
 export function captureLocalScriptDrafts(owner: string, projectId: string): Promise<LocalScriptDraftRecord[]> {
   const beginning = `${JSON.stringify([owner, projectId]).slice(0, -1)},`;
   return db.run(['drafts'], 'readonly', tx => tx.all('drafts', IDBKeyRange.bound(beginning, `${beginning}\uffff`)));
 }
 
-/** All or nothing, and harmless to repeat. `expected` holds the records as they were captured before. */
+/** Restores all records or none, and can safely be repeated. `expected` holds the records as they were captured before. */
 export async function restoreLocalScriptDrafts(
   records: readonly LocalScriptDraftRecord[],
   expected: readonly LocalScriptDraftRecord[],

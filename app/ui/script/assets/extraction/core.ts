@@ -1,5 +1,5 @@
-// Characters, scenes and props are extracted one kind at a time: where an episode keeps the batch of each kind, and which
-// template its requests carry.
+// Characters, scenes and props are extracted separately. This file finds each kind's batch in an episode, and the template that
+// its requests use.
 import { ASSET_KIND_LABELS, ASSET_KINDS, type AssetKind, isAssetKind } from '../../../../rules/asset-kinds.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { TEMPLATE_LIMIT, TEMPLATE_REQUEST_LIMIT } from '../../../../rules/prompt-files.ts';
@@ -16,7 +16,7 @@ import type {
 
 export const EXTRACTION_KINDS = ASSET_KIND_LABELS;
 
-/** Instructions to start from. Without a template of the user's, the cloud applies its own. */
+/** Default instructions for each kind. No request uses them: if the user has no template, the cloud applies its own. */
 export const EXTRACTION_DEFAULTS: Readonly<Record<AssetKind, string>> = {
   character:
     '提取全部人物，统一同一人物的姓名、称呼与别名，不把一个人拆成两个角色。标明主要与次要人物。记录剧本给出的年龄阶段、身份、五官、体型、发型、服装与固定配饰，不同年龄或造型分别保留。为每个人物写出适合角色设计的独立视觉描述。只提取人物。事实须引用原文，原文未交代的设计写入设计补充，不得冒充剧本事实。',
@@ -55,7 +55,7 @@ function putKind(episode: BatchSlots, kind: AssetKind, batch: StudioBatch | unde
   else delete episode.assetBatches;
 }
 
-/** Returns the undo, which does nothing once another batch has taken the place. */
+/** Returns an undo function, which does nothing if another batch has been stored in the same place since. */
 export function storeAssetBatch(episode: BatchSlots, kind: AssetKind | undefined, batch: StudioBatch): () => void {
   const older = episode.assetBatch;
   const ofKind = kind && episode.assetBatches?.[kind];
@@ -65,7 +65,7 @@ export function storeAssetBatch(episode: BatchSlots, kind: AssetKind | undefined
       if (episode.assetBatches?.[kind] === batch) putKind(episode, kind, ofKind);
     };
   }
-  // A batch of all kinds can only stand in the older slot; the paid batch of one kind that stood there moves aside.
+  // A batch of all kinds can only go into the older slot. If a paid batch of one kind is there, move it to the slot of its kind.
   const movedKind = kind ? undefined : older?.assetKind;
   if (movedKind) putKind(episode, movedKind, older);
   putOlder(episode, batch);
@@ -85,7 +85,7 @@ export function styleExtractionTemplate(settings: StudioStageSnapshot, kind: Ass
   return prompt?.trim() ? { source: 'custom', name: `自定义画风 · ${EXTRACTION_KINDS[kind]}提取`, prompt } : undefined;
 }
 
-/** Its text stays in the cloud. */
+/** `prompt` is empty because the cloud keeps the text of this template. */
 export const adminTemplate = (kind: AssetKind): ExtractionTemplate => ({
   source: 'admin',
   name: `后台${EXTRACTION_KINDS[kind]}提取模板`,
@@ -98,7 +98,7 @@ export function savedTemplate(settings: StudioStageSnapshot, kind: AssetKind): E
   return saved?.source === 'default' ? undefined : saved;
 }
 
-/** The template in force. A batch's snapshot holds its own, so that all its requests carry the same. */
+/** The template in use. A batch's snapshot has its own copy, so that all requests of the batch use the same template. */
 export const extractionTemplate = (settings: StudioStageSnapshot, kind = extractionKind(settings)): ExtractionTemplate =>
   settings.extractionTemplate ?? savedTemplate(settings, kind) ?? styleExtractionTemplate(settings, kind) ?? adminTemplate(kind);
 

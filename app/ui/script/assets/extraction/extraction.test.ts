@@ -6,7 +6,7 @@ import { draftWith, item, press, showPanels, shows, type } from '../test-studio.
 import { assetBatchFor, extractionRequestSettings, storeAssetBatch } from './core.ts';
 import { changedSettings } from './settings.ts';
 
-it.each(['scene', undefined] as const)('keeps the paid batch of another kind when one of %s is stored, and undoes that', kind => {
+it.each(['scene', undefined] as const)('stores and undoes a batch (%s) without losing one of another kind', kind => {
   const older = { assetKind: 'prop' } as StudioBatch;
   const episode: Partial<StudioEpisode> = { assetBatch: older };
   const batch = { assetKind: kind } as StudioBatch;
@@ -51,7 +51,7 @@ it('keeps the source, scope and shots of each kind apart', () => {
   expect(draft.studio).toMatchObject(own);
 });
 
-it('takes a template from the Skills or the editor, but no retired, blank or late one', async () => {
+it('accepts a template from the Skills or the editor, but not a retired or blank one, or one for another episode', async () => {
   const draft = draftWith([], []);
   const skill = (id: string, prompt: string, more = {}) => item(id, { kind: 'prompt', prompt, ...more });
   const skills = [

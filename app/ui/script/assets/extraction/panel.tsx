@@ -49,7 +49,7 @@ function ShotSelection({ panel, settings, episode }: KindProps & { episode: Stud
   const shots = episode.shots ?? [];
   const chosen = new Set(selectedExtractionShots(episode, settings).map(({ shot }) => shot.id));
   const disabled = panel.locked();
-  /** Without a list all shots count, also those that come later. */
+  /** Without `ids`, all shots are used, including those added later. */
   const save = (ids?: string[]) => {
     const extractionShotIds = { ...settings.extractionShotIds };
     if (ids) extractionShotIds[episode.id] = ids;
@@ -133,7 +133,7 @@ function TemplateRow({ panel, settings, kind }: KindProps): VNode {
   );
 }
 
-/** The texts may be very long, so they are drawn only while they are looked at. */
+/** The texts may be very long, so they are drawn only while the section is open. */
 function Preview({ settings, episode, kind }: KindProps): VNode {
   const [open, setOpen] = useState(false);
   const label = extractionLabel(kind);

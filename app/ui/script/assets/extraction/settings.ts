@@ -1,4 +1,4 @@
-// What the extraction of each kind reads, how much it takes and which template drives it. Every change is saved at once, and none
+// The extraction settings of each asset kind: its source, its scope and its template. Every change is saved at once, and none
 // calls a model.
 import { isAssetKind } from '../../../../rules/asset-kinds.ts';
 import { Failure } from '../../../../rules/failure.ts';
@@ -25,7 +25,7 @@ interface Snapshot {
   kind: AssetKind;
 }
 
-/** Each kind keeps its own options; those at the top level follow the kind that is shown. */
+/** Each kind has its own `extractionOptions`. The same fields at the top level belong to the kind that is shown. */
 export function changedSettings(draft: NovelScriptDraft, kind: AssetKind, change: SettingsChange): StudioSettings {
   const current = studioSettings(draft, kind);
   const { scope = current.scope, extractionSource = current.extractionSource, extractionShotIds } = change;
@@ -35,7 +35,7 @@ export function changedSettings(draft: NovelScriptDraft, kind: AssetKind, change
   };
   const target = change.extractionKind ?? kind;
   const next = { ...draft.studio, ...current, ...change };
-  // The shots chosen for one kind must not show through for a kind that has chosen none.
+  // The shots chosen for one kind must not apply to a kind without a choice of its own.
   delete next.extractionShotIds;
   return {
     ...next,
@@ -58,7 +58,7 @@ export function createExtractionSettings(host: AssetHost, templateName: (kind: A
   const currentKind = () => extractionKind(host.draft()?.studio);
   const snapshot = (): Snapshot => ({ place: capture(host.draft, host.owner, host.episode), kind: currentKind() });
   const locked = () => saving || host.locked();
-  /** Taken when a dialog or the file chooser opened. */
+  /** The state when a dialog or the file chooser was opened. */
   let opened = snapshot();
 
   function check({ place, kind }: Snapshot): void {
@@ -66,7 +66,7 @@ export function createExtractionSettings(host: AssetHost, templateName: (kind: A
     if (disposed || !place.current() || kind !== currentKind()) throw new Failure(CHANGED);
   }
 
-  /** False when the page is locked. The kind may be switched also while a task of another kind runs. */
+  /** Returns false when the page is locked. The user may switch to another kind even while a task is running. */
   async function apply(taken: Snapshot, change: SettingsChange): Promise<boolean> {
     check(taken);
     if (saving || (change.extractionKind ? host.blocked() : host.locked())) return false;
@@ -89,7 +89,7 @@ export function createExtractionSettings(host: AssetHost, templateName: (kind: A
     }
   }
 
-  /** Without a template the kind follows the art style again. */
+  /** Without a template, the kind uses the art style's template again. */
   function saveTemplate(taken: Snapshot, template: ExtractionTemplate | undefined): Promise<boolean> {
     const extractionTemplates = { ...host.draft()?.studio?.extractionTemplates };
     if (template) {

@@ -1,4 +1,4 @@
-// Writes one kind's own extraction prompt, or goes back to the administrator's.
+// The dialog where the user writes an extraction prompt for one kind, or goes back to the administrator's template.
 import type { VNode } from 'preact';
 import { TEMPLATE_LIMIT } from '../../../../rules/prompt-files.ts';
 import { Button } from '../../../kit/design/button.tsx';
@@ -18,7 +18,7 @@ export function createTemplateDialog({ saving, save }: TemplateSaving) {
   let opened = adminTemplate(kind);
   let openedName = '';
   let text = '';
-  /** Saving means the administrator's template. */
+  /** Whether saving restores the administrator's template. */
   let toAdmin = true;
   let status = NO_STATUS;
 

@@ -49,19 +49,19 @@ it.each<[StudioAsset[], Partial<StudioShot>, string]>([
   expect(() => handOver(cast, [shot], [item('red')])).toThrow(message),
 );
 
-it('takes the assets that the user picked where names cross', () => {
+it('uses the assets that the user picked when names overlap', () => {
   const cast = [asset('林雪', { libraryId: 'a' }), asset('雪儿', { libraryId: 'b' })];
   const { shots } = handOver(cast, [{ text: '林雪儿', assetIds: ['雪儿'] }], [item('a'), item('b')]);
   expect(shots[0]?.selection).toEqual([{ assetId: 'b', name: 'b' }]);
 });
 
-it('leaves a shot to the batch where no assets were extracted and none were picked', () => {
+it('lets the batch match the assets of a shot if the episode has none and the user made no choice', () => {
   const automatic = (cast: StudioAsset[], shot: Partial<StudioShot>) =>
     handOver(cast, [{ text: '夜', ...shot }]).shots[0]?.automatic;
   expect([automatic([], {}), automatic([], { assetIds: [] }), automatic([xue], {})]).toEqual([true, undefined, undefined]);
 });
 
-it('binds pictures and voices, names a mention as the library does, and lists what is missing once', () => {
+it('binds pictures and voices, uses library names in mentions, and lists each missing picture once', () => {
   const approved = { ...red, voiceId: 'soft', voiceSpeed: 1.2, identityApprovedImage: imageIdentity(red) };
   const cast = [
     xue,
@@ -82,7 +82,7 @@ it('binds pictures and voices, names a mention as the library does, and lists wh
   expect(() => handOver(cast, shots, library, false)).toThrow('甲 还没有可用的资产库图片，请完成入库');
 });
 
-it('takes 2,000 shots and no more, and leaves one transfer at a time', () => {
+it('hands over at most 2,000 shots, and refuses a second transfer while the first one waits', () => {
   const shots = Array.from({ length: 2001 }, () => ({ text: '夜' }));
   expect(() => handOver([], shots)).toThrow('本次批量过大');
   const payload = handOver([], shots.slice(1));

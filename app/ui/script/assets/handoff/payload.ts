@@ -1,5 +1,5 @@
-// The storyboard as the batch runner takes it: for every shot its text and the library's pictures and voices that it binds. The
-// batch runs unattended and is paid by the shot, so whatever is unfinished, stale or ambiguous stops the hand-over here.
+// Turns the storyboard into what the batch runner needs: each shot's text, and its pictures and voices from the library. The
+// batch runs unattended and every shot is paid, so the hand-over stops here if anything is unfinished, outdated or ambiguous.
 import { Failure } from '../../../../rules/failure.ts';
 import { usable } from '../../../../rules/library-items.ts';
 import { studioPromptText } from '../../../../rules/prompt-display.ts';
@@ -26,7 +26,7 @@ const MAX_SHOT_TEXT = 10_000;
 const MAX_SHOTS = 2000;
 const MAX_TEXT = 500_000;
 
-/** An asset with the library's items that stand for it. */
+/** An asset with its picture and its voice from the library. */
 interface BoundAsset extends StudioAsset {
   stored?: LibraryAsset;
   voice?: LibraryAsset;
@@ -35,7 +35,7 @@ interface BoundAsset extends StudioAsset {
 interface HandOverOptions {
   owner: string;
   projectId: string;
-  /** An asset without a library image is then listed in `missingImages` instead of refused. */
+  /** Assets without a library image are then listed in `missingImages` instead of refused. */
   allowMissingImages?: boolean;
 }
 
@@ -58,10 +58,10 @@ function shotText(draft: NovelScriptDraft, shot: StudioShot): string {
   return [text, customStyleText(draft, 'video')].filter(Boolean).join('\n');
 }
 
-/** A picture that isn't saved into the library yet counts for nothing. */
+/** Undefined while the asset's current picture isn't saved in the library yet. */
 const libraryPicture = (asset: StudioAsset) => (asset.stagedImageKey ? undefined : asset.libraryId);
 
-/** What the batch runner takes of an episode and the user may change afterwards, to be compared with a later state of it. */
+/** The parts of an episode that the batch runner gets and the user can still change. Compare two results to find a change. */
 export function deliveredContent(draft: NovelScriptDraft, { shots = [], assets = [] }: StudioEpisode): string {
   const media = assets.flatMap(asset => [libraryPicture(asset), asset.voiceId].map(item => item && [asset.id, item]));
   const texts = shots.map(shot => [shotText(draft, shot), shot.assetIds]);
@@ -111,7 +111,7 @@ function selectionOf(shown: BoundAsset[]): StudioBatchShot['selection'] {
   return [...items].map(item => ({ assetId: item.id, name: item.name }));
 }
 
-/** A voice that two characters share belongs to neither. */
+/** Maps each voice to its character. A voice that several characters share is left out. */
 function voiceRolesOf(assets: Iterable<BoundAsset>): Record<string, string> {
   const speakers = new Map<string, Set<string>>();
   for (const { voice, name } of assets) if (voice) speakers.set(voice.id, new Set(speakers.get(voice.id)).add(name));
@@ -133,7 +133,7 @@ export function studioBatchPayload(
   const [images, voices] = [itemsOf('image'), itemsOf('audio')];
   const styleRef = styleReference(draft);
   const shots: StudioBatchShot[] = [];
-  /** Each episode has its own copies of the assets; the value is its title. */
+  /** The assets that the shots show, with the title of the episode. Each episode has its own copies of the assets. */
   const used = new Map<BoundAsset, string>();
 
   for (const episode of episodes) {

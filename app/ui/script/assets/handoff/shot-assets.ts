@@ -1,5 +1,5 @@
-// Which characters, scenes and props a shot shows, read from the names in its text. A wrong picture costs a paid video, so nothing
-// is guessed: where names cross or fit several versions, the user has to choose.
+// Finds the characters, scenes and props of a shot by the names in its text. A wrong picture spoils a paid video, so nothing is
+// guessed: if names overlap or fit several versions, the user has to choose.
 import { Failure } from '../../../../rules/failure.ts';
 import { delimiterClass, nameKey } from '../../../../rules/references.ts';
 import { united } from '../../../../rules/script/asset-identity.ts';
@@ -12,7 +12,7 @@ import {
 } from '../../core/shot-references.ts';
 import type { StudioAsset } from '../../core/types.ts';
 
-/** `stored` is the asset's image in the library, whose name the asset also answers to. */
+/** `stored` is the asset's image in the library. The image's name also counts as a name of the asset. */
 type ShotAsset = StudioAsset & { stored?: { name: string } };
 
 const MENTION = new RegExp(`@\\{[^}\\r\\n]+\\}|@[^${delimiterClass}]+`, 'g');
@@ -28,7 +28,7 @@ interface Occurrence<Asset> {
   eligible: boolean;
 }
 
-/** A Latin name or a number inside a longer word is not that name. */
+/** Whether a Latin name or a number is only a part of a longer word. */
 function insideWord(text: string, start: number, end: number): boolean {
   const joins = (inner = '', outer = '') => /[a-z0-9]/.test(inner) && /\w/.test(outer);
   return joins(text[start], text[start - 1]) || joins(text[end - 1], text[end]);
@@ -53,7 +53,7 @@ function occurrences<Asset extends ShotAsset>(assets: readonly Asset[], source: 
   return found.sort((a, b) => a.start - b.start || b.end - a.end);
 }
 
-/** A name inside a longer one counts for nothing; two names that cross stop the search. */
+/** Ignores a name inside a longer name. Throws if two names overlap only partly. */
 function nameMatches<Asset extends ShotAsset>(
   assets: readonly Asset[],
   text: string,
@@ -89,7 +89,7 @@ export function matchStudioShotAssets<Asset extends ShotAsset>(assets: readonly 
   return applyStudioShotReferences(named, studioShotReferences(assets, text));
 }
 
-/** Under scene headings the scene comes from the headings alone: a place that is only spoken of adds none. */
+/** If a shot has scene headings, only they decide its scene, so that a place that is only mentioned isn't added. */
 export function matchStudioShotAssetsWithContext<Asset extends ShotAsset>(
   assets: readonly Asset[],
   text: string,

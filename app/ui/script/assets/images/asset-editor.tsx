@@ -25,7 +25,8 @@ function evidenceText(draft: NovelScriptDraft, asset: StudioAsset): string {
 }
 
 export function AssetEditor({ draft, asset, disabled, host }: EditorProps): VNode {
-  // The shown text is trimmed and may have an addition: taken from the asset anew, it would change under the user's typing.
+  // Keep the typed text here. The prompt that is read back from the asset is trimmed and may have an addition, so the text would
+  // change while the user types.
   const [prompt, setPrompt] = useState(() => studioAssetImageBody(draft, asset));
   const type = (fields: Partial<StudioAsset>) => host.type(() => Object.assign(asset, fields));
   const typePrompt = (text: string) => {

@@ -1,4 +1,4 @@
-// The words that go before and after the image prompts of all assets of a kind.
+// The texts that go before and after the image prompts of all assets of one kind.
 import type { VNode } from 'preact';
 import { ASSET_KINDS, isAssetKind } from '../../../../rules/asset-kinds.ts';
 import { messageOf } from '../../../../rules/failure.ts';
@@ -41,7 +41,7 @@ export function createImageBatchSettings(host: AssetHost) {
     busy: () => saving.busy,
   });
 
-  /** Merely looking at another kind is no change. */
+  /** Fills in every kind, so that only looking at another kind doesn't count as a change. */
   const written = () => JSON.stringify(ASSET_KINDS.map(each => values[each] ?? NO_AFFIXES));
 
   function show(next: AssetKind, change: Partial<typeof NO_AFFIXES> = {}): void {

@@ -37,7 +37,7 @@ interface CardProps {
   media: StudioMedia;
   asset: StudioAsset;
   appearances?: string;
-  /** Whether the card is selected; given only while the user selects. */
+  /** Whether the card is selected; undefined unless the user is selecting several cards. */
   pressed?: boolean;
   selected: boolean;
   onPress(): void;
@@ -109,7 +109,7 @@ export function AssetCard({ media, asset, appearances, pressed, selected, onPres
   );
 }
 
-/** The asset's picture alone, where another view shows what a shot is bound to. */
+/** Only the asset's picture, for other views that show the assets of a shot. */
 export function AssetPicture({ media, asset }: { media: StudioMedia; asset: StudioAsset }): VNode {
   const frame = useRef<HTMLSpanElement>(null);
   const picture = usePicture(media.loader, pictureSource(asset, media.feedback.resultOf(asset)), frame);

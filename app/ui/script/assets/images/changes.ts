@@ -1,5 +1,5 @@
-// What the user does to one asset's picture by hand. Each change counts only once the draft is saved, and withdraws the approvals
-// that were given against the picture it replaces.
+// The user's own changes to an asset's picture. A change is undone if the draft can't be saved. It also withdraws the approvals
+// of versions that were compared with the old picture.
 import { recordKeys } from '../../../../rules/databases.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { pickProjectMedia } from '../../../kit/assets/project-exchange.tsx';
@@ -17,7 +17,7 @@ const REFERENCE_FIELDS = ['referenceImageKey', 'referenceImageName', 'referenceU
 
 const resultOf = ({ frame }: ImageOperation, asset: StudioAsset) => frame.results().get(asset.imageKey);
 
-/** Gives the notice about the approvals that the change has withdrawn. */
+/** Returns a notice about the approvals that the change has withdrawn. */
 async function changeImage({ host, guard }: ImageOperation, asset: StudioAsset, change: () => void): Promise<string> {
   guard();
   requireInCatalog(host, [asset]);
@@ -90,7 +90,7 @@ export async function deleteImage(operation: ImageOperation, asset: StudioAsset)
   const notice = await changeImage(operation, asset, () => {
     setImageFields(asset, {});
     delete asset.previousImage;
-    // The same inputs would otherwise give the same key, and so the deleted picture again.
+    // Without a new value, the same inputs would give the same key and bring back the deleted picture.
     asset.imageResetNonce = crypto.randomUUID();
   });
   operation.host.message(`已删除「${label}」的配图，可重新上传或从资产库选择。${notice}`);

@@ -29,7 +29,7 @@ export function characterReference(draft: Catalog, asset: StudioAsset): StudioAs
   return base;
 }
 
-/** Names the image that a version shows now; empty when it shows no finished one. */
+/** Identifies the image that a version shows now; empty if there is no finished image. */
 export function imageIdentity(asset: AssetImage, result?: Result): string {
   if (asset.stagedImageKey) return `staged:${asset.stagedImageKey}`;
   if (asset.libraryId) return `library:${JSON.stringify([asset.libraryId, asset.libraryUrl || ''])}`;
@@ -42,7 +42,10 @@ export function characterImageApproved(asset: StudioAsset, result?: Result): boo
   return identity !== '' && identity === asset.identityApprovedImage;
 }
 
-/** Withdraws the approvals given against a base image that is being replaced, also those of images that could be restored. */
+/**
+ * Withdraws approvals when a base image is replaced: those of all versions that were compared with it, and of their previous
+ * images, which the user could restore.
+ */
 export function invalidateCharacterDependents(draft: Catalog, base: StudioAsset): { count: number; undo(): void } {
   const withdrawn = new Map<AssetImage, string>();
   let count = 0;
@@ -82,7 +85,7 @@ export function validateCharacterReference(draft: Catalog, asset: StudioAsset): 
   if (approved !== undefined && !isText(approved, 12_001_000)) throw new Failure('人物一致性确认无效');
 }
 
-/** Whether the parts of a staged key name this asset of this draft. */
+/** Whether the parts of a staged image's key belong to this asset of this draft. */
 export const keyNames = (parts: unknown, scope: StudioImageScope, assetId: string): boolean =>
   Array.isArray(parts) && [scope.owner, scope.projectId, scope.documentId, assetId].every((part, at) => parts[at] === part);
 
@@ -103,7 +106,7 @@ interface BaseImage {
   sourceKey: string;
 }
 
-/** The base image's own file, read afresh: never a preview, and never an earlier upload. */
+/** Reads the base image's original file each time, and never uses a preview or an earlier upload. */
 export async function readCharacterReference(reading: ReferenceReading): Promise<BaseImage | undefined> {
   const base = characterReference(reading.draft, reading.asset);
   if (!base) return undefined;

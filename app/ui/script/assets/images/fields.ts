@@ -1,4 +1,4 @@
-// The fields that together are a version's picture. They are moved, kept and cleared only as a whole.
+// The fields that describe a version's picture. They are always moved, kept or cleared together.
 import type { StudioImageResult } from '../../../kit/contracts/image.ts';
 import type { AssetImage, StudioAsset } from '../../core/types.ts';
 import { isFinished } from './character-reference.ts';
@@ -22,7 +22,7 @@ export function setImageFields(asset: AssetImage, image: AssetImage): void {
   Object.assign(asset, imageFields(image));
 }
 
-/** Whether there is anything to delete, a job or a restorable picture too. */
+/** Whether there is anything to delete: a picture, a job or a picture to restore. */
 export const hasImage = (asset: StudioAsset): boolean =>
   !!(asset.stagedImageKey || asset.libraryId || asset.libraryUrl || asset.imageKey || asset.previousImage);
 
@@ -30,14 +30,14 @@ export const hasImage = (asset: StudioAsset): boolean =>
 export const isComplete = (asset: StudioAsset, result: StudioImageResult | undefined): boolean =>
   !!(asset.stagedImageKey || asset.libraryId) || isFinished(result);
 
-/** A job was recorded and has not been seen to end. */
+/** Whether a job was recorded and its result isn't known yet. */
 export const isUnsettled = (asset: StudioAsset, result: StudioImageResult | undefined): boolean =>
   !!asset.imageKey && (!result || result.pending);
 
-/** The job has failed for good, and nothing else stands in for its picture. */
+/** Whether the job has failed for good and the asset has no other picture. */
 export const hasFailed = (asset: StudioAsset, result: StudioImageResult | undefined): boolean =>
   !asset.stagedImageKey && !asset.libraryId && !!result?.error && !result.pending && !result.dataUrl && !result.saved;
 
-/** Ends the message of a change that may have withdrawn approvals. */
+/** Added to the message about a change; empty if the change has withdrawn no approvals. */
 export const reviewNotice = (count: number): string =>
   count ? `基础角色图已变化，${count} 项关联版本需重新核对人物一致性。` : '';

@@ -45,11 +45,11 @@ interface Plan {
   result: StudioImageResult | undefined;
   prompt: string;
   base: StudioAsset | undefined;
-  /** The asset's own from now on: with the key of an image that has expired, there would be no new job. */
+  /** Part of the job's key, and saved in the asset. New for an expired image: with the same key, no new job would start. */
   resetNonce: string | undefined;
 }
 
-/** A base character's picture. It is read and uploaded once a run, however many versions keep its face. */
+/** The picture of a base character. It is read and uploaded once per run, even if several versions use it. */
 interface Identity {
   key: string;
   file: File;
@@ -82,7 +82,7 @@ async function jobKey(
     const inputs = styleRef ? [prompt, referenceKey, styleRef] : [prompt, referenceKey];
     if (asset.imageKey === (await keyOf(styleRef || referenceKey ? JSON.stringify(inputs) : prompt))) return asset.imageKey;
   }
-  // A failed version is made anew instead of retried: its upload of the base picture may have expired.
+  // A failed version gets a new job instead of a retry, because its upload of the base picture may have expired.
   const nonce = runNonce ?? (base && result?.error ? crypto.randomUUID() : resetNonce);
   return keyOf(JSON.stringify([prompt, referenceKey, styleRef, options, ...(nonce ? [nonce] : [])]));
 }
@@ -158,7 +158,7 @@ async function referenceOf(
   return upload(new File([blob], name, { type: blob.type }));
 }
 
-/** Saves the keys in the draft. Gives the number of approvals that were withdrawn. */
+/** Saves the keys in the draft. Returns the number of withdrawn approvals. */
 async function recordJobs({ host, feedback }: ImageRun, jobs: Job[], replace: boolean): Promise<number> {
   const draft = openDraft(host);
   const undos: Undo[] = jobs.map(({ asset }) => remember(asset, ...IMAGE_FIELDS, 'previousImage', 'imageResetNonce'));
@@ -197,7 +197,7 @@ async function submit({ scope }: ImageRun, composer: DaveduImageComposer, jobs: 
   if (ids.length) await composer.retryStudioImages({ ...scope, ids });
 }
 
-/** Makes the pictures that the chosen assets lack; with `replace`, new ones also for those that have one. */
+/** Makes pictures for those chosen assets that have none, or with `replace` for all of them. */
 export async function generate(run: ImageRun, chosen: readonly StudioAsset[], replace = false): Promise<void> {
   const { host, guard, frame, feedback } = run;
   requireInCatalog(host, chosen);

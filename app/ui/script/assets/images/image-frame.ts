@@ -1,4 +1,4 @@
-// The image page, kept in a frame. It owns the jobs, their records and their saving; the studio only asks it.
+// Keeps the image page in a frame. That page runs, records and saves the image jobs; the studio only calls it.
 import type { DaveduImageComposer, StudioImageResult, StudioImageScope } from '../../../kit/contracts/image.ts';
 import { embedded, windowOfFrame } from '../../../kit/frames.ts';
 import { studioSettings } from '../../core/settings.ts';
@@ -11,21 +11,21 @@ const LOWEST_FRAME = 120;
 export type Results = ReadonlyMap<string | undefined, StudioImageResult>;
 
 export interface ImageFrame {
-  /** Holds the frame once there is one. It must stay in the page: a frame that is moved loads anew. */
+  /** Contains the frame once it exists. Don't move it within the page: a frame that is moved loads again. */
   readonly holder: HTMLElement;
   readonly started: boolean;
   /** The page's bridge, when it is ready for this account and project. */
   bridge(): DaveduImageComposer | undefined;
   /** Loads the page when needed and waits until it is ready. */
   composer(): Promise<DaveduImageComposer>;
-  /** Read afresh; empty while the page is not there. */
+  /** Reads the current results from the page. Empty while the page isn't loaded. */
   results(): Results;
   close(): void;
 }
 
 export interface Scopes {
   scope(): StudioImageScope;
-  /** Throws when the draft may not be changed, or is no longer the scope's. */
+  /** Throws when the draft may not be changed, or no longer belongs to the scope. */
   guard(scope: StudioImageScope): void;
 }
 
@@ -40,7 +40,7 @@ export function createImageFrame(host: AssetHost, { scope, guard }: Scopes): Ima
   const sizes = new ResizeObserver(scheduleLayout);
   const themes = new MutationObserver(copyTheme);
 
-  /** The frame is as high as its content, so that the dialog scrolls and the frame never does. */
+  /** Makes the frame as high as its content, so that only the dialog scrolls. */
   function scheduleLayout(): void {
     layoutPass ||= requestAnimationFrame(() => {
       layoutPass = 0;
@@ -90,7 +90,7 @@ export function createImageFrame(host: AssetHost, { scope, guard }: Scopes): Ima
   async function waitForPage(): Promise<DaveduImageComposer> {
     const began = scope();
     if (!frame) createFrame();
-    // What goes wrong there shows as a page that doesn't get ready.
+    // Errors can be ignored here: the page then doesn't get ready, and the wait below reports that.
     else
       page()
         ?.DaveduImageComposer?.refreshStudioState()
@@ -122,7 +122,7 @@ export function createImageFrame(host: AssetHost, { scope, guard }: Scopes): Ima
     results() {
       const offered = page()?.DaveduImageComposer;
       const now = scope();
-      // Keeps the page saving this draft's finished pictures, also after it has loaded anew.
+      // Tells the page to save this draft's finished pictures. Needed on each call, because a reloaded page doesn't know it.
       offered?.openStudioDocument(now);
       return new Map(offered?.studioResults(now.documentId).map(result => [result.key, result]));
     },

@@ -1,4 +1,4 @@
-// Finds the assets whose picture has left the library. Only a whole list counts, and a failure leaves what was known.
+// Finds the assets whose picture is no longer in the library. An incomplete or failed listing changes nothing.
 import { isPresent } from '../../../../rules/library-items.ts';
 import { storedKeys } from '../../../../rules/stored-keys.ts';
 import { onLibraryChange } from '../../../kit/assets/library-signal.ts';
@@ -17,7 +17,7 @@ export const listProject = (projectId: string): Promise<LibraryAsset[]> =>
 export function createLibraryCheck(host: AssetHost, { scope, guard }: Scopes, libraryLoaded: (list: LibraryAsset[]) => void) {
   const missing = new Set<string>();
   const checks = latest();
-  /** The scope that the last check was for; empty once the library has changed. */
+  /** The scope of the last check; empty once the library has changed. */
   let checked = '';
 
   function changed(): void {

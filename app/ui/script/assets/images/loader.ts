@@ -1,5 +1,5 @@
-// Loads the pictures that cards and dialogs show. A picture that is drawn again is not read again, and only small previews are kept
-// on the disk.
+// Loads the pictures that cards and dialogs show. A redraw doesn't read a picture again, and only small previews are stored on
+// the disk.
 import type { RefObject } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
 import type { StudioImageResult } from '../../../kit/contracts/image.ts';
@@ -15,7 +15,7 @@ interface PictureSource {
   result?: StudioImageResult;
 }
 
-/** An upload outranks the library's picture, and that the job's. */
+/** Prefers an uploaded picture, then the library's, then the job's. */
 export function pictureSource(asset: StudioAsset, result: StudioImageResult | undefined): PictureSource {
   if (asset.stagedImageKey) return { stagedKey: asset.stagedImageKey };
   if (asset.libraryUrl) return { dataUrl: asset.libraryUrl };
@@ -35,12 +35,12 @@ export function createStudioImageLoader(scopeKey: () => string) {
   );
   return {
     scopeKey,
-    /** The pictures of another account, project or draft are dropped first. */
+    /** Drops the pictures of another account, project or draft first. */
     media() {
       media.reset(scopeKey());
       return media;
     },
-    /** Calls back once, when the element comes near the view. Gives the end of the wait. */
+    /** Calls `near` once, when the element comes near the visible part. Returns a function that stops the waiting. */
     whenNear(element: Element, near: () => void): () => void {
       const end = () => nearView.unobserve(element);
       waiting.set(element, () => {
@@ -58,17 +58,17 @@ export function createStudioImageLoader(scopeKey: () => string) {
 }
 
 export interface LoadedPicture {
-  /** "none": there is no picture. "unsaved": it is not yet in the project's folder, and is not fetched a second time meanwhile. */
+  /** "none": there is no picture. "unsaved": it is still being saved in the project's folder, and isn't fetched before that. */
   state: 'none' | 'unsaved' | 'loading' | 'shown' | 'failed';
   address: string;
-  /** What stands in the picture's place. */
+  /** The text shown instead of the picture. */
   note: string;
   reload(): void;
 }
 
 interface Outcome {
   key: string;
-  /** Empty when the load has failed. */
+  /** Empty if the picture couldn't be loaded. */
   address: string;
 }
 
@@ -77,7 +77,7 @@ async function decoded(address: string): Promise<void> {
   await new Promise((resolve, reject) => Object.assign(image, { onload: resolve, onerror: reject, src: address }));
 }
 
-/** With `card`, a small preview that loads when that element comes near the view; without, the whole picture at once. */
+/** With `card`, loads a small preview when that element comes near the visible part; otherwise the whole picture at once. */
 export function usePicture(loader: ImageLoader, source: PictureSource, card?: RefObject<Element | null>): LoadedPicture {
   const { stagedKey, dataUrl, result } = source;
   const [outcome, setOutcome] = useState<Outcome>();

@@ -1,5 +1,5 @@
-// The pictures of the assets: the state behind the bar, the cards and the picture dialog, and their operations, of which one runs at
-// a time.
+// The pictures of the assets: the state that the bar, the cards and the picture dialog show, and the operations on pictures. Only
+// one operation runs at a time.
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { createActions } from '../../../kit/action.ts';
 import type { StudioImageScope } from '../../../kit/contracts/image.ts';
@@ -101,7 +101,7 @@ export function createStudioMedia(host: AssetHost, { libraryLoaded, dialogOpen, 
       }
     });
 
-  /** A failed job is repeated as it was, unless it has to keep the face of a base picture that may have changed. */
+  /** Retries a failed job unchanged. A version of a character gets a new job, because its base picture may have changed. */
   function generateOne(asset: StudioAsset): Promise<void> {
     const result = frame.results().get(asset.imageKey);
     const complete = isComplete(asset, result);
@@ -186,11 +186,11 @@ export function createStudioMedia(host: AssetHost, { libraryLoaded, dialogOpen, 
       frame.bridge()?.retryStudioLocalSave(scope().documentId, id);
       host.render();
     },
-    /** Before a redraw: starts what the pictures on show need. */
+    /** Called before a redraw. Starts the checks and reads that the visible pictures need. */
     show(): void {
       if (closed || !host.draft()) return;
       if (inView()) {
-        // A save changes the library with every picture; one check after it is enough.
+        // A save changes the library with every picture. Check once after the save, not after each picture.
         if (!operations.busy) libraryCheck.ensure();
         if (model.scope !== scopeKey()) void readModel();
         if (!frame.started && hasJobs()) recoverJobs();

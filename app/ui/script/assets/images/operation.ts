@@ -1,4 +1,4 @@
-// What every operation on pictures works with.
+// Shared by all operations on pictures.
 import { Failure } from '../../../../rules/failure.ts';
 import type { StudioImageScope } from '../../../kit/contracts/image.ts';
 import type { StudioAsset } from '../../core/types.ts';
@@ -9,7 +9,7 @@ export interface ImageOperation {
   host: AssetHost;
   /** The account, project and draft that the operation began in. */
   scope: StudioImageScope;
-  /** Throws when they are no longer the current ones. Call it after every wait. */
+  /** Throws when the account, project or draft has changed. Call it after every wait. */
   guard(): void;
   frame: Pick<ImageFrame, 'composer' | 'results'>;
   /** Writes into the status line of the picture dialog, if it is open. */

@@ -30,7 +30,7 @@ beforeEach(() => {
   vi.stubGlobal('createImageBitmap', async () => ({ close() {} }));
 });
 
-/** With an image page that, like the real one, keeps one job for a key. */
+/** Simulates an image page that keeps one job for each key, like the real one. */
 function studio(cast: StudioAsset[], items: LibraryAsset[] = []) {
   const draft = draftWith(cast);
   const host = testHost(draft);
@@ -93,7 +93,7 @@ describe('a run', () => {
     expect(jobs).toHaveLength(3);
   });
 
-  it('submits nothing that the draft does not hold, and comes back to a key that was saved but not submitted', async () => {
+  it('submits no job whose key is not saved in the draft, and later submits a key that was only saved', async () => {
     const one = asset('林雪');
     const { run, draft, host, page, jobs } = studio([one]);
     const before = JSON.stringify(draft);
@@ -110,7 +110,7 @@ describe('a run', () => {
     expect(jobs.map(job => job.key)).toEqual([saved]);
   });
 
-  it('retries a failed job under its key, also under a key of the short form, until the inputs change', async () => {
+  it('retries a failed job with the same key, even an old short key, until the inputs change', async () => {
     const one = asset('林雪');
     const { run, draft, jobs, options, end } = studio([one]);
     await generate(run, [one]);
@@ -124,7 +124,7 @@ describe('a run', () => {
     expect(jobs.map(job => job.key === short)).toEqual([true, true, false]);
   });
 
-  it('makes an expired picture anew, once, and comes back to the new job when that fails', async () => {
+  it('replaces an expired picture with one new job, and retries that job if it fails', async () => {
     const one = asset('林雪');
     const red = versionOf(one, '红衣');
     const { run, host, jobs, end } = studio([one, red]);
@@ -147,7 +147,7 @@ describe('a run', () => {
     expect([failed === expired, retried === failed, one.imageKey === failed, more]).toEqual([false, true, true, []]);
   });
 
-  it('uploads a base picture once for all its versions, and makes a failed version anew', async () => {
+  it('uploads a base picture once for all its versions, and starts a new job for a failed version', async () => {
     const base = asset('林雪');
     const versions = [versionOf(base, '红衣'), versionOf(base, '受伤')];
     const { run, page, jobs, end } = studio([base, ...versions]);
@@ -164,13 +164,13 @@ describe('a run', () => {
   it.each([
     [Array.from({ length: 301 }, (_, n) => asset(`甲${n}`)), '一次最多生成 300 项'],
     [[asset('林雪', { prompt: '长'.repeat(2000) })], '林雪 的单项与分类提示词合计需 1–2048 字'],
-  ])('refuses before it asks (%#)', async (cast, message) => {
+  ])('refuses invalid assets before it asks for confirmation (%#)', async (cast, message) => {
     await expect(generate(studio(cast).run, cast)).rejects.toThrow(message);
     expect(siteConfirm).not.toHaveBeenCalled();
   });
 });
 
-it('withdraws approvals with the base picture, and gives them back when that change is not saved', async () => {
+it('withdraws approvals when the base picture changes, and restores them if the change is not saved', async () => {
   const base = asset('林雪');
   const red = versionOf(base, '红衣');
   const { run, draft, host } = studio([base, red]);
@@ -191,7 +191,7 @@ it('withdraws approvals with the base picture, and gives them back when that cha
 });
 
 describe('saving to the library', () => {
-  it('goes on after a failure, keeps an approval, and stores an upload under one id however often it is tried', async () => {
+  it('goes on after a failure, keeps an approval, and uses the same id for an upload in every attempt', async () => {
     const base = asset('林雪', { libraryId: 'kept' });
     const [red, empty, lamp] = [versionOf(base, '红衣'), asset('裴青'), asset('灯', { kind: 'prop' })];
     const cast = [base, red, empty, lamp];
@@ -213,7 +213,7 @@ describe('saving to the library', () => {
     expect([red.stagedImageKey, characterImageApproved(red)]).toEqual([undefined, true]);
   });
 
-  it('stops waiting at once, and keeps what is saved', async () => {
+  it('stops at once when the user asks for it, and keeps what is already saved', async () => {
     const cast = [asset('甲'), asset('乙'), asset('丙')];
     const { run, library, stopping } = studio(cast);
     for (const one of cast) await uploadImage(run, one, png(one.name));

@@ -1,4 +1,4 @@
-// The right half of the picture dialog: the picture, where it comes from, and what it is drawn after.
+// The right half of the picture dialog: the picture, where it comes from, and its reference picture.
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { messageOf } from '../../../../rules/failure.ts';
@@ -159,7 +159,7 @@ function identityStatus(basePicture: LoadedPicture, base: StudioAsset, approved:
   return hasPicture ? '对照两张图，确认五官和人物身份一致后再用于分镜。' : '新版本生成或上传图片后，在这里核对人物一致性。';
 }
 
-/** Approval is offered only while both pictures are really on the screen. */
+/** The user can approve the picture only while both pictures are shown. */
 function IdentityCheck(props: AreaProps & { base: StudioAsset; ownPicture: LoadedPicture }): VNode {
   const { media, preview, asset, base, ownPicture, onShow } = props;
   const result = media.feedback.resultOf(asset);

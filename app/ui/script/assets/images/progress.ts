@@ -1,4 +1,4 @@
-// The state of each asset's picture and the counts of all jobs. Only what was observed is told: there is no made-up percentage.
+// The state of each asset's picture, and the counts of all jobs. Shows only what is known, and no invented percentage.
 import { notice } from '../../../../rules/notice.ts';
 import type { StudioImageResult } from '../../../kit/contracts/image.ts';
 import type { StudioAsset } from '../../core/types.ts';
@@ -21,7 +21,7 @@ export const EXPIRED = '图片已过期 · 请重新生成';
 
 export const customerText = (error: string): string => notice.error(error) || error;
 
-/** For a picture that is on its way into the project's folder. */
+/** The text for a picture that is being saved in the project's folder. */
 export const localSaveText = (result: Pick<StudioImageResult, 'localSaveState'>, failedText: string): string => {
   if (result.localSaveState === 'error') return failedText;
   return result.localSaveState === 'saving' ? '正在下载并保存…' : '等待保存到本地…';
@@ -58,13 +58,13 @@ interface JobCounts {
   failed: number;
   running: number;
   waiting: number;
-  /** Finished pictures that belong into the project's folder. */
+  /** Finished pictures that are to be saved in the project's folder. */
   local: number;
   localSaved: number;
   localFailed: number;
 }
 
-/** An upload outranks a job, which then no longer counts. */
+/** Ignores the job of an asset whose picture the user has uploaded. */
 export function jobCounts(assets: readonly StudioAsset[], stateOf: (asset: StudioAsset) => ImageState): JobCounts {
   const states = assets.filter(asset => asset.imageKey && !asset.stagedImageKey).map(stateOf);
   const count = (...names: ImageStateName[]) => states.filter(({ state }) => names.includes(state)).length;
@@ -81,7 +81,7 @@ export function jobCounts(assets: readonly StudioAsset[], stateOf: (asset: Studi
   };
 }
 
-/** What a run tells while it prepares its jobs. */
+/** Shows messages while a run prepares its jobs. */
 export interface RunFeedback {
   prepare(assets: readonly StudioAsset[], text: string): void;
   note(text: string): void;
@@ -99,7 +99,7 @@ export function createImageFeedback({ results, libraryAvailable, onChange }: Fee
   let preparation = '';
   let error = '';
   let preparing = new Set<string>();
-  /** As last read: all cards of one redraw see the same. */
+  /** The results as last read, so that all cards of one redraw show the same state. */
   let known: Results = new Map();
   let signature = '';
 
@@ -130,7 +130,7 @@ export function createImageFeedback({ results, libraryAvailable, onChange }: Fee
     resultOf: (asset: StudioAsset) => known.get(asset.imageKey),
     stateOf: (asset: StudioAsset): ImageState =>
       imageState(asset, known.get(asset.imageKey), { missing: !libraryAvailable(asset), preparing: preparing.has(asset.id) }),
-    /** Reads the image page's results anew. True when any of them has changed. */
+    /** Reads the image page's results again. Returns true if any of them has changed. */
     update(): boolean {
       const before = signature;
       known = results();

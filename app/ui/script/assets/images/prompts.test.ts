@@ -3,7 +3,7 @@ import { assetPrompt, PROP_IMAGE_SUBJECT } from '../../../../rules/script/asset-
 import { asset, draftWith, press, showPanels, shows, type } from '../test-studio.tsx';
 import { presetStyleText, studioAssetImageBody, studioImagePrompt } from './prompts.ts';
 
-it('takes an older style out of a prompt that the user has never touched', () => {
+it('removes an old art style from a prompt that the user has never edited', () => {
   const draft = draftWith([]);
   const older = asset('林雪', { manual: false });
   older.prompt = assetPrompt(older, presetStyleText(draft, 'character'));
@@ -12,11 +12,11 @@ it('takes an older style out of a prompt that the user has never touched', () =>
 });
 
 it.each([{}, { prompt: PROP_IMAGE_SUBJECT }, { design: { prompt: '铜剑', notes: '补' } }])(
-  'asks once for a prop alone: %j',
+  'asks exactly once for a picture of the prop alone: %j',
   more => expect(studioImagePrompt({}, asset('剑', { kind: 'prop', ...more })).split(PROP_IMAGE_SUBJECT)).toHaveLength(2),
 );
 
-it('puts the words of a kind around its prompts once they are saved', async () => {
+it('adds the prefix and suffix of a kind to its prompts, and keeps them only if they are saved', async () => {
   const one = asset('林"雪', { prompt: '红衣', role: 'lead' });
   const draft = draftWith([one]);
   const { host } = showPanels(draft);

@@ -1,5 +1,5 @@
-// The prompt of an asset's image job. It enters the job's key: any change of these texts makes new, paid jobs for assets that
-// have no picture yet.
+// Writes the prompt of an asset's image job. The prompt is part of the job's key, so changing these texts starts new, paid jobs
+// for assets that have no picture yet.
 import { Failure } from '../../../../rules/failure.ts';
 import { assetPrompt, isolatedAssetPrompt, PROP_IMAGE_SUBJECT } from '../../../../rules/script/asset-prompts.ts';
 import { customStyleText } from '../../../../rules/studio-styles.ts';
@@ -20,10 +20,10 @@ const NAME_RULE =
 const styleText = (description: string, kind: AssetKind) =>
   kind === 'character' ? `${description}\n${THREE_VIEWS}` : description;
 
-/** The row of the older presets that a draft names; the first for a style that is not among them. */
+/** The older preset that a draft names, or the first preset if the draft's style isn't one of them. */
 export const olderPreset = (draft: PromptSettings) => STYLES.find(([id]) => id === draft.studio?.style) ?? STYLES[0]!;
 
-/** The words of the older preset, for a draft that has no style choice. */
+/** The description from the older preset, for a draft that has no style choice. */
 export const presetStyleText = (draft: PromptSettings, kind: AssetKind): string => styleText(olderPreset(draft)[2], kind);
 
 /** Whether the prompt is still one that the program wrote from the asset's facts. */

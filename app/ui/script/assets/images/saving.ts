@@ -1,5 +1,5 @@
-// Brings assets' pictures into the project's library, each by the road that fits where it is. Saving again never makes a second
-// copy, so a save that was stopped or cut off is simply repeated.
+// Saves the pictures of assets in the project's library. Saving again never makes a second copy, so a save that was interrupted
+// can simply be repeated.
 import { type Deadline, deadline } from '../../../../rules/deadline.ts';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { usable } from '../../../../rules/library-items.ts';
@@ -36,7 +36,7 @@ async function within<T>(stop: AbortSignal, totalMs: number, late: string, work:
   }
 }
 
-/** A picture that was taken out of the library is still in the project's folder, and goes back without a copy. */
+/** Puts a removed picture back into the library. Needs no copy, because the picture is still in the project's folder. */
 async function moveBack({ scope, guard }: LibrarySave, id: string, signal: AbortSignal): Promise<Stored> {
   const isOurs = (item?: LibraryAsset): item is LibraryAsset => item?.projectId === scope.projectId && !!item.localSaved;
   const found = await library().request<{ asset?: LibraryAsset }>(`/assets/${encodeURIComponent(id)}`, { signal });
@@ -88,7 +88,7 @@ async function saveOne(save: LibrarySave, asset: StudioAsset, existing: LibraryA
   const link = () => {
     Object.assign(asset, { libraryId: stored.id, libraryName: stored.name, libraryUrl: stored.dataUrl ?? '' });
     delete asset.stagedImageKey;
-    // It is the same picture in another place.
+    // The picture is the same, only stored in another place, so its approval stays valid.
     if (approved) asset.identityApprovedImage = imageIdentity(asset);
   };
   await changeDraft([remember(asset, ...IMAGE_FIELDS)], link, save.host.save);
@@ -104,7 +104,7 @@ function summary(total: number, saved: number, failures: string[]): string {
     : `${confirmed} 项已全部入库，无需重复保存。`;
 }
 
-/** The failure of one asset is listed at the end and doesn't hold up the others. */
+/** If one asset fails, the others are still saved. The message at the end lists the failures. */
 export async function saveAll(save: LibrarySave, chosen: readonly StudioAsset[]): Promise<void> {
   const { host, scope, stop, guard, showSave } = save;
   requireInCatalog(host, chosen);

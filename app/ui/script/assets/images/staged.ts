@@ -1,5 +1,5 @@
-// Pictures that the user uploaded and that are not in the library: an asset's own, and references for its generation. No record is
-// ever removed, since restore points of the draft may still name it.
+// Uploaded pictures that are not in the library: assets' own pictures, and references for generating them. Records are never
+// deleted, because a restore point of the draft may still need them.
 import { databases } from '../../../../rules/databases.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import type { StudioImageScope } from '../../../kit/contracts/image.ts';
@@ -13,7 +13,7 @@ export const readStaged = (key: string): Promise<Blob | undefined> =>
   store.run(['images'], 'readonly', tx => tx.get('images', key));
 
 export async function writeStaged(key: string, file: File): Promise<void> {
-  // The bytes themselves: a stored reference to the user's file would break when that file is moved or changed.
+  // Store a copy of the bytes. A stored reference to the user's file would break when that file is moved or changed.
   const copy = new File([await file.arrayBuffer()], file.name, { type: file.type });
   try {
     await store.run(['images'], 'readwrite', tx => tx.put('images', copy, key));

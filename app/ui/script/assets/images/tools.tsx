@@ -1,4 +1,4 @@
-// The bar above the cards: the image model, the actions on many pictures at once, and how far they have come.
+// The bar above the cards: the image model, the actions on many pictures at once, and their progress.
 import './tools.css';
 import type { ComponentChildren, VNode } from 'preact';
 import { Button } from '../../../kit/design/button.tsx';
@@ -10,10 +10,10 @@ import { type ImageStateName, jobCounts } from './progress.ts';
 
 interface BarProps {
   media: StudioMedia;
-  /** The assets that the actions are for, and what they are called. */
+  /** The assets that the actions apply to, and the name of this group. */
   targets: StudioAsset[];
   targetLabel: string;
-  /** Having pictures is the next step: first they are made, then they go into the library. */
+  /** Whether the pictures are the user's next step: making them, then saving them in the library. */
   due: boolean;
   onSettings(): void;
   /** Further buttons, before the bar's own. */

@@ -1,4 +1,4 @@
-// Adds an asset to the episode by hand: a new one, a version that the series has, or a new state of one.
+// The dialog that adds an asset to the episode: a new asset, an existing version, or a new version of an existing asset.
 import type { VNode } from 'preact';
 import { ASSET_KINDS } from '../../../../rules/asset-kinds.ts';
 import { Failure } from '../../../../rules/failure.ts';
@@ -80,7 +80,7 @@ export function createAddDialog(host: AssetHost, work: CatalogWork) {
     dialog.redraw();
   }
 
-  /** The fields show the chosen version, except while a new asset is written. */
+  /** Fills the fields from the chosen version, unless the user is creating a new asset. */
   function choose(fields: Pick<Partial<Form>, 'mode' | 'baseId'>): void {
     const { mode, baseId } = { ...form, ...fields };
     const base = mode === 'new' ? undefined : catalogOf(host).find(asset => asset.id === baseId);

@@ -1,4 +1,4 @@
-// Deleting from the whole series: which versions must go with an asset, and what else speaks of them.
+// Deletes assets from the whole series. Finds the versions that must be deleted with them, and everything that refers to them.
 import { remember } from '../../../kit/draft-change.ts';
 import { projectAssets } from '../../core/catalog.ts';
 import type { AssetReview, NovelScriptDraft, StudioAsset, StudioEpisode, StudioShot } from '../../core/types.ts';
@@ -8,18 +8,18 @@ import { VERSION_CHOICE } from '../review/rules.ts';
 export interface AssetDeletionPlan {
   assets: StudioAsset[];
   ids: Set<string>;
-  /** The episodes that show any of them. */
+  /** The episodes in which any of the assets appear. */
   chapters: StudioEpisode[];
-  /** The shots that were bound to any of them by hand. */
+  /** The shots for which the user picked any of the assets. */
   shots: StudioShot[];
 }
 
-/** A base never goes while a version still depends on it: the version goes with it. */
+/** Versions can't stay without their base, so deleting a base also deletes its versions. */
 export function assetDeletionPlan(draft: NovelScriptDraft, selected: Iterable<string>): AssetDeletionPlan {
   const catalog = projectAssets(draft);
   const wanted = new Set(selected);
   const ids = new Set(catalog.map(asset => asset.id).filter(id => wanted.has(id)));
-  // A set's iterator also visits what is added on the way.
+  // The loop also visits ids that are added to the set while it runs.
   for (const id of ids)
     for (const asset of catalog) if (asset.identityId === id || asset.identityReferenceId === id) ids.add(asset.id);
   return {
@@ -45,7 +45,7 @@ function withoutChoicesOf(review: AssetReview, ids: Set<string>): AssetReview {
   return next;
 }
 
-/** Shots keep the ids that they were bound to by hand, so that the hand-over asks for a new choice instead of leaving a picture out. */
+/** Shots keep the deleted ids that the user picked. The hand-over then asks for a new choice instead of leaving out a picture. */
 export function deleteProjectAssets(
   draft: NovelScriptDraft,
   selected: Iterable<string>,

@@ -17,7 +17,7 @@ function series() {
   return { draft, second, batch, ...showPanels(draft), labels: () => projectAssets(draft).map(assetLabel) };
 }
 
-it('says what goes with a base before deleting it, and takes a failed deletion back', async () => {
+it('asks before it deletes a base with its versions, and undoes a deletion that could not be saved', async () => {
   const { draft, second, batch, host, labels } = series();
   const before = JSON.stringify(draft);
   host.view.assetScope = 'all';
@@ -39,7 +39,7 @@ it('says what goes with a base before deleting it, and takes a failed deletion b
   expect([second.assets, second.shots?.[0]?.assetIds]).toEqual([[], ['林雪红衣']]);
 });
 
-it('takes an asset out of one episode only, and not while an answer is awaited', async () => {
+it('removes an asset from one episode only, and refuses while a request is unanswered', async () => {
   const { draft, host, labels } = series();
   const first = draft.episodes[0]!;
   await press('选择资产');
@@ -56,7 +56,7 @@ it('takes an asset out of one episode only, and not while an answer is awaited',
   expect(labels()).toHaveLength(3);
 });
 
-it('adds by hand, but no second asset of a name', async () => {
+it('adds an asset by hand, but refuses a second one with the same name', async () => {
   const { labels } = series();
   await press('＋ 关联／新建资产');
   type('#studioAddAsset [name="name"]', '裴青');

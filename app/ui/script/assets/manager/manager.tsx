@@ -1,5 +1,5 @@
-// The row above the cards: selects assets, takes them out of the episode or deletes them from the series, and adds some by hand.
-// Pictures, voices, files and the script are never touched by it.
+// The row above the cards. It selects assets, removes them from the episode, deletes them from the series, and adds new ones. It
+// never changes pictures, voices, files or the script.
 import './manager.css';
 import type { ComponentChildren, VNode } from 'preact';
 import { Button } from '../../../kit/design/button.tsx';
@@ -41,13 +41,13 @@ export function createStudioAssetManager(host: AssetHost) {
   const adding = createAddDialog(host, work);
   let selected = new Set<string>();
   let selecting = false;
-  /** What the selection was made in. */
+  /** The account, draft, episode and filter in which the selection was made. */
   let selectionScope = '';
 
   const wholeSeries = () => host.view.assetScope === 'all';
   const filterName = () => (host.view.filter === 'all' ? '全部资产' : extractionLabel(host.view.filter));
 
-  /** The assets on show. Nothing else can stay selected. */
+  /** Returns the assets that are shown, and deselects all others. */
   function visible(): StudioAsset[] {
     const { filter } = host.view;
     const assets = assetsInView(host).filter(asset => filter === 'all' || asset.kind === filter);
@@ -142,7 +142,7 @@ export function createStudioAssetManager(host: AssetHost) {
 
   return {
     ManagerRow,
-    /** What the picture actions are for: the selection, else everything on show. */
+    /** The assets that the picture actions apply to: the selected ones, or all that are shown if none is selected. */
     targets: (): StudioAsset[] => visible().filter(asset => !selected.size || selected.has(asset.id)),
     label(): string {
       if (selected.size) return `所选 ${selected.size} 项`;

@@ -1,4 +1,4 @@
-// The manager's changes of the catalog: one at a time, and only for the draft, episode and view that the user acted on.
+// Runs the manager's catalog changes one at a time. Refuses a change if the user has switched draft, episode or view since.
 import { Failure } from '../../../../rules/failure.ts';
 import { createActions } from '../../../kit/action.ts';
 import { changeDraft } from '../../../kit/draft-change.ts';
@@ -31,7 +31,7 @@ export function createCatalogWork(host: AssetHost, report: (status: Status) => v
     return selected;
   }
 
-  /** An answer that is still to come was asked for with the assets as they are. */
+  /** Refuses changes while a request is unanswered, because that request was sent with the current assets. */
   function check(snapshot: Scope): void {
     host.guard();
     snapshot.guard('账号、剧本或分集已变化，请重新操作');
@@ -59,7 +59,7 @@ export function createCatalogWork(host: AssetHost, report: (status: Status) => v
         await change();
       });
     },
-    /** Saves the episode's new list. A version that the catalog lacks joins it. */
+    /** Saves the episode's new list. Versions that are new are also added to the catalog. */
     async setAssets(assets: StudioAsset[]): Promise<void> {
       const changed = episode();
       await changeDraft([assetTransaction(openDraft(host), changed)], () => Object.assign(changed, { assets }), host.save);

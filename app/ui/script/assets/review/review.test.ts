@@ -7,7 +7,7 @@ import { initializeAssetReview, prepareReviewedAssets, reviewAssetRows } from '.
 const found = (name: string, more: Partial<StudioAsset> = {}) => asset(name, { id: `found ${name}`, evidence: [name], ...more });
 const many = (count: number, make: (name: string) => StudioAsset) => Array.from({ length: count }, (_, n) => make(`甲${n}`));
 
-/** The second episode is reviewed; the first shows what the series knows. */
+/** Reviews the second episode. The first one has the `known` assets. */
 function reviewing(known: StudioAsset[], candidates: StudioAsset[], shown: StudioAsset[] = []) {
   const draft = draftWith(known, shown);
   const episode = draft.episodes[1]!;
@@ -16,7 +16,7 @@ function reviewing(known: StudioAsset[], candidates: StudioAsset[], shown: Studi
   return { draft, episode, batch, review: batch.assetReview!, prepare: () => prepareReviewedAssets(episode, draft, batch) };
 }
 
-it('proposes a reuse only where there is one match and no new state', () => {
+it('proposes to reuse a version only if it is the one match and its state has not changed', () => {
   const twin = asset('陆风');
   const { draft, episode, batch, prepare } = reviewing(
     [asset('林雪'), asset('裴青'), twin, versionOf(twin, '少年')],
@@ -26,7 +26,7 @@ it('proposes a reuse only where there is one match and no new state', () => {
   expect(prepare).toThrow('请为「裴青」选择已有版本或新建版本');
 });
 
-it('preselects what fits the episode, role completions first, and never more than 300', () => {
+it('preselects as many candidates as fit the episode, role updates first, and never more than 300', () => {
   expect(
     reviewing(
       [],
@@ -39,7 +39,7 @@ it('preselects what fits the episode, role completions first, and never more tha
   expect(review.selectedIds).toContain('found 林雪');
 });
 
-it('refuses two versions of one name, also within one save', () => {
+it('refuses two versions with the same name, even within one save', () => {
   const { review, prepare } = reviewing([asset('林雪', { aliases: ['雪儿'] })], [found('林雪'), found('雪儿')]);
   review.choices = { 'found 林雪': 'version:林雪', 'found 雪儿': 'version:林雪' };
   expect(prepare).toThrow('请填写 1–80 字的版本名称');
@@ -49,7 +49,7 @@ it('refuses two versions of one name, also within one save', () => {
   expect(prepare().assets.map(version => version.identityReferenceId)).toEqual(['林雪', '林雪']);
 });
 
-it('does not put a candidate that is saved a second time in the place of its first version', () => {
+it('does not replace the first version when a candidate is saved a second time', () => {
   const { review, prepare } = reviewing([found('林雪', { libraryId: 'paid' })], [found('林雪')]);
   review.choices = { 'found 林雪': 'identity' };
   expect(prepare().assets[0]?.id).not.toBe('found 林雪');

@@ -1,4 +1,4 @@
-// The dialog in which the user decides what of an extraction enters the project.
+// The dialog in which the user decides which results of an extraction enter the project.
 import './review.css';
 import type { VNode } from 'preact';
 import { ASSET_KINDS } from '../../../../rules/asset-kinds.ts';
@@ -24,7 +24,7 @@ const ADVICE: Status = {
 };
 const CHANGED = '账号、剧本或提取结果已变化，请重新打开确认';
 
-/** What is under review. A finished batch's answers never change, so its candidates are merged once. */
+/** The extraction under review. The answers of a finished batch never change, so its candidates are merged only once. */
 interface Snapshot {
   owner: string;
   draft: NovelScriptDraft;
@@ -35,7 +35,7 @@ interface Snapshot {
 
 const reviewOf = (batch: StudioBatch): AssetReview => batch.assetReview ?? { confirmed: false, selectedIds: [] };
 
-/** Writes the selection into the catalog and the episode, or skips it. Gives the number of assets saved. */
+/** Puts the selection into the catalog and the episode, or skips it. Returns the number of saved assets. */
 function applyReview({ draft, episode, batch }: Snapshot, skip: boolean): number {
   const result = skip ? undefined : prepareReviewedAssets(episode, draft, batch);
   if (result) {

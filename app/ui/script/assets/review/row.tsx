@@ -1,4 +1,4 @@
-// One candidate of an extraction: what was found, and what it shall become.
+// One candidate of an extraction: what was found, and what the user does with it.
 import type { VNode } from 'preact';
 import { ROLE_LABELS } from '../../../../rules/script/character-role.ts';
 import { Icon } from '../../../kit/design/icon.tsx';

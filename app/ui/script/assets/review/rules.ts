@@ -1,5 +1,5 @@
-// What an extraction found does not enter the project by itself: each candidate is compared with the catalog of the whole series
-// and becomes a reuse, a new state version or a new asset, as the user decides.
+// The results of an extraction don't enter the project by themselves. Each candidate is compared with the catalog of the whole
+// series. The user then decides whether it reuses an existing version, or becomes a new version or a new asset.
 import { Failure } from '../../../../rules/failure.ts';
 import { own } from '../../../../rules/records.ts';
 import { assetNames, combineAssetFacts, sameAsset, united } from '../../../../rules/script/asset-identity.ts';
@@ -19,14 +19,14 @@ const STATE_WORDS = '换装 换上 改穿 脱下 负伤 受伤 重伤 包扎 流
 export interface ReviewRow {
   asset: StudioAsset;
   matches: StudioAsset[];
-  /** The one match knows nothing of a change of clothes or state that the candidate's quotes tell. */
+  /** The candidate's quotes describe new clothes or a new state that its only match doesn't mention. */
   stateChange: boolean;
   /** Empty: undecided. Else "new", "identity", the id of a version to reuse, or "version:" and the id of its base. */
   choice: string;
   target?: StudioAsset;
   roleUpdate?: RoleCompletion;
   update: boolean;
-  /** The episode shows it already, and nothing is left to save. */
+  /** The episode already has this asset, and nothing is left to save. */
   added: boolean;
 }
 
@@ -66,7 +66,7 @@ function catalogRows(candidates: StudioAsset[], episode: StudioEpisode, batch: S
   });
 }
 
-/** What the user made or gave a picture or a voice is never replaced by a finding. */
+/** An extraction never replaces assets that the user made or edited, or that have a picture or a voice. */
 const PROTECTED = ['manual', 'promptEdited', 'imageKey', 'libraryId', 'stagedImageKey', 'referenceImageKey', 'voiceId'] as const;
 
 /** For a draft without a catalog, whose episodes hold their own assets. */
@@ -94,7 +94,7 @@ export function reviewAssetRows(
   return catalog ? catalogRows(candidates, episode, batch, catalog) : episodeRows(candidates, episode, batch);
 }
 
-/** Gives a finished batch its first review, with as much preselected as may be saved at once. */
+/** Starts the review of a finished batch, and preselects as many candidates as can be saved at once. */
 export function initializeAssetReview(episode: StudioEpisode, batch = episode.assetBatch, draft?: NovelScriptDraft): void {
   if (!batch) return;
   const rows = reviewAssetRows(episode, batch, draft).filter(row => !row.added);
@@ -110,7 +110,7 @@ function reviewPrompt(draft: NovelScriptDraft, candidate: StudioAsset): string {
   return isolatedAssetPrompt(candidate, style, { includeFraming: !styled });
 }
 
-/** Two versions of one asset under one label could not be told apart by an @ mention. */
+/** Whether the asset already has a version with this label. An @ mention couldn't tell the two apart. */
 export const hasLabel = (versions: readonly StudioAsset[], version: StudioAsset): boolean =>
   versions.some(known => assetIdentity(known) === assetIdentity(version) && assetLabel(known) === assetLabel(version));
 
@@ -120,7 +120,7 @@ function versionFor(row: ReviewRow, draft: NovelScriptDraft, batch: StudioBatch,
   if (!choice) throw new Failure(`请为「${asset.name}」选择已有版本或新建版本`);
   if (choice === 'new' || choice === 'identity') {
     if (choice === 'new' && matches.length) throw new Failure('请选择新版本所属的原资产；不同身份请选择新资产');
-    // A candidate saved once before has lent its id to a version, whose picture and voice must stay.
+    // If this candidate was saved before, a version already has its id, and that version must keep its picture and voice.
     const id = known.some(version => version.id === asset.id) ? crypto.randomUUID() : asset.id;
     return { ...structuredClone(asset), id, prompt: reviewPrompt(draft, asset), identityId: id, versionName: BASE_VERSION };
   }

@@ -11,7 +11,7 @@ class Reader extends EventTarget {
   terminate() {}
 }
 
-it('takes a prompt out of a file, and remembers what was chosen', async () => {
+it('reads a prompt from a file, and remembers the choice', async () => {
   vi.stubGlobal('Worker', Reader);
   const { panels } = showPanels(draftWith([]), [item('skill-1', { name: '快节奏', kind: 'prompt', prompt: '每镜三秒' })]);
   const apply = vi.fn();

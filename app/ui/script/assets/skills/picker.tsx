@@ -43,7 +43,7 @@ interface Preferences {
 }
 
 interface SkillPickerOptions {
-  /** Saves the choice. What it throws is shown, and the picker stays open. */
+  /** Saves the choice. If this fails, the picker shows the error and stays open. */
   apply(stage: Stage, text: string, selected: SkillRef): Promise<unknown>;
   dialogId?: string;
   title?: string;
@@ -54,7 +54,7 @@ interface SkillPickerOptions {
   mount?: HTMLElement;
 }
 
-/** One opening of the picker. What comes back for an earlier one changes nothing. */
+/** One opening of the picker. Results that arrive for an earlier opening are ignored. */
 interface Opening {
   stage: Stage;
   text: string;
@@ -170,7 +170,7 @@ export function createStudioSkillPicker(host: AssetHost, options: SkillPickerOpt
     const mine: Opening = {
       stage,
       text,
-      // Where nothing was ever chosen, the default rules are in force.
+      // Without a choice, the default rules count as chosen if their text is in use.
       selected: selected ?? (text === defaultRules(stage).text ? defaultRules(stage) : undefined),
       owner,
       scope,

@@ -9,7 +9,7 @@ import type { AssetHost } from '../host.ts';
 import { failed, type Status } from '../parts.tsx';
 
 const READ_MS = 15_000;
-/** Every style brings its preview picture along. */
+/** Large, because the answer contains the preview pictures of all styles. */
 const MAX_ANSWER = 64 * 1024 * 1024;
 const UNSUPPORTED = '当前服务器尚未支持公共画风，请更新服务后刷新；自定义画风可先使用。';
 
@@ -33,7 +33,7 @@ async function answerOf(reply: Response): Promise<Record<string, unknown>> {
   }
 }
 
-/** Gives `cached` itself when that is still current. */
+/** Returns `cached` itself if it is still current. */
 async function fetchCatalog(owner: string, cached: CachedStyleCatalog | undefined): Promise<CachedStyleCatalog> {
   try {
     const reply = await fetch('/api/script-assets/styles', {
@@ -97,7 +97,7 @@ export function createStyleCatalog(host: AssetHost, tell: (status: Status) => vo
     entries: () => entries,
     entry: (id: string | undefined) => entries.find(entry => entry.id === id),
     loading: () => loading,
-    /** Whether the cloud knows public styles. A card may be clicked before it has answered, so a first load is waited for. */
+    /** Whether the cloud has public styles. Waits for the first load, because the user may click a card before it is done. */
     async supported(): Promise<boolean> {
       if (!supported) await running;
       return supported;

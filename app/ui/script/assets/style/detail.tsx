@@ -1,4 +1,4 @@
-// A public style seen closely, or the user's own style being written.
+// The dialog that shows a public style in detail, or edits the user's own style.
 import type { VNode } from 'preact';
 import { PUBLISHED_STYLES } from '../../../../rules/release-validation.ts';
 import type { PromptsRelease } from '../../../../rules/releases.ts';
@@ -32,7 +32,7 @@ function purposeNote(purpose: StylePurpose): string {
   return `用于${buttonLabel(purpose)}的专用要求。`;
 }
 
-/** Older styles have one extraction prompt, which now counts as the characters'. */
+/** Older styles have one extraction prompt. It is now used for the characters. */
 function editable(choice: StyleChoice | undefined): CustomStyle {
   if (choice?.type !== 'custom') return { type: 'custom', name: '我的画风', prompts: { base: '' } };
   const { extraction } = choice.prompts;
@@ -47,7 +47,7 @@ interface StyleSaving {
 }
 
 export function createStyleDetail(host: AssetHost, { locked, saving, choice, save }: StyleSaving) {
-  /** Undefined for the custom style. */
+  /** Undefined while the dialog shows the user's own style. */
   let entry: StyleEntry | undefined;
   let custom = editable(undefined);
   let purpose: StylePurpose = 'base';
@@ -179,7 +179,7 @@ export function createStyleDetail(host: AssetHost, { locked, saving, choice, sav
 
   return {
     open,
-    /** Puts a published style into the user's own one, where it can still be changed. What the release doesn't speak of stays. */
+    /** Loads a published style into the user's own style, to be edited there. Prompts that the release doesn't contain stay. */
     openPublished({ version, styles, templates }: PromptsRelease, id: string): void {
       const style = styles.find(one => one.id === id);
       const name = PUBLISHED_STYLES.find(([preset]) => preset === id)?.[1];

@@ -1,4 +1,4 @@
-// The first thing that a project asks for: its art style.
+// The panel for the project's art style, which is the first thing that a new project asks for.
 import './style.css';
 import type { ComponentChildren, VNode } from 'preact';
 import { PUBLISHED_STYLES } from '../../../../rules/release-validation.ts';
@@ -37,7 +37,7 @@ function PresetCard({ style, entry }: { style: StyleSettings; entry: StyleEntry 
   );
 }
 
-/** Takes over a style of the prompt templates that were installed from an update. */
+/** Loads a style from the prompt templates that were installed with an update. */
 function LoadPublished({ style }: { style: StyleSettings }): VNode | null {
   const release = style.published();
   if (!release) return null;

@@ -1,4 +1,4 @@
-// The project's art style, which every extraction, storyboard, picture and video follows. Changing it touches nothing that exists.
+// The project's art style, which every new extraction, storyboard, picture and video follows. Existing ones don't change with it.
 import { Failure } from '../../../../rules/failure.ts';
 import { own } from '../../../../rules/records.ts';
 import { STYLE_CATALOG, type StyleChoice, validateStyleChoice } from '../../../../rules/studio-styles.ts';
@@ -38,7 +38,7 @@ export function createStudioStyleSettings(host: AssetHost) {
   const choice = () => host.draft()?.studio?.styleChoice ?? undefined;
   const presetName = (id: string | undefined) => (id === 'none' ? undefined : catalog.entry(id)?.name);
 
-  /** True once it is saved. */
+  /** Returns true when the style is saved. */
   async function save(proposed: StyleChoice): Promise<boolean> {
     if (locked()) return false;
     const began = capture(host.owner, host.draft, () => disposed);
@@ -87,7 +87,7 @@ export function createStudioStyleSettings(host: AssetHost) {
     refresh: catalog.refresh,
     ensureLoaded: catalog.ensureLoaded,
     name: (): string => (choice() ? chosenName() : presetName(host.draft()?.studio?.style)) || '选择画风',
-    /** Empty when the administrator has published another version of the chosen style since. */
+    /** The name of the administrator's template. Empty if the chosen style has a different version by now. */
     templateName(purpose: string): string {
       const chosen = choice();
       const preset = chosen?.type === 'preset' ? chosen : undefined;

@@ -1,4 +1,4 @@
-// Reference voices as files of the library, and which character a file's name speaks of.
+// Saves reference voices in the library, and matches them to characters by name.
 import { sha256 } from '../../../../rules/bytes.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { own, stringOf } from '../../../../rules/records.ts';
@@ -22,7 +22,7 @@ const ENDING = new RegExp(`\\.(${Object.keys(TYPES).join('|')})$`, 'i');
 
 export const VOICE_ACCEPT = ['audio/*', ...Object.keys(TYPES).map(ending => `.${ending}`)].join(',');
 
-/** "林悦音色.mp3", "林悦 · 声线" and "林悦" are one name. */
+/** "林悦音色.mp3", "林悦 · 声线" and "林悦" count as the same name. */
 export const voiceName = (value: unknown): string =>
   clean(stringOf(value))
     .replace(ENDING, '')
@@ -41,7 +41,7 @@ export function matchStudioVoice(
   );
 }
 
-/** The same file imported again lands on the same item. */
+/** Importing the same file again doesn't create a second item. */
 export async function importVoice(owner: string, projectId: string, file: File): Promise<void> {
   if (!file.size || file.size > MAX_BYTES) throw new Failure('请选择不超过 20 MB 的音频');
   const type = own(TYPES, ENDING.exec(file.name)?.[1]?.toLowerCase() ?? '') ?? file.type;

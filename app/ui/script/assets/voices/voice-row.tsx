@@ -19,7 +19,7 @@ export interface VoiceDirection {
 interface RowProps {
   character: StudioAsset;
   audios: readonly LibraryAsset[];
-  /** As typed, saved or not. */
+  /** The text and speed as the user has entered them, saved or not. */
   direction: VoiceDirection;
   unfolded: boolean;
   disabled: boolean;
@@ -32,7 +32,7 @@ interface RowProps {
 function Player({ voice, speed }: { voice: LibraryAsset; speed: number }): VNode {
   const player = useRef<HTMLAudioElement>(null);
   useEffect(() => {
-    // Loading the sound sets the rate back to the default one.
+    // Set both: loading the sound resets the rate to the default one.
     if (player.current) Object.assign(player.current, { defaultPlaybackRate: speed, playbackRate: speed });
   }, [speed]);
   return (

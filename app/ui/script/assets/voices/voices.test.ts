@@ -5,7 +5,7 @@ vi.spyOn(HTMLMediaElement.prototype, 'pause').mockReturnValue();
 
 const voice = (name: string, more = {}) => item(name, { mimeType: 'audio/wav', ...more });
 
-it('binds the one voice of a name or alias, keeps what is bound, and takes a failed save back', async () => {
+it('binds the only voice that fits a name or alias, keeps bound voices, and undoes a failed save', async () => {
   const cast = [
     asset('林悦'),
     asset('裴青', { aliases: ['少卿'] }),

@@ -1,5 +1,5 @@
-// Gives characters a reference voice from the project's library, with a speed and a note on what the clip says. The binding lies on
-// the version, so every episode that shows it shares it.
+// Gives characters a reference voice from the project's library, with a speed and a note on what the clip says. The voice belongs
+// to the character's version, so all episodes with that version use it.
 import './voices.css';
 import type { VNode } from 'preact';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
@@ -139,7 +139,7 @@ export function createStudioVoices(host: AssetHost) {
       say(`已导入 ${imported} 份音色。点击“一键关联音色”匹配角色。${failures.join('；')}`, failures.length > 0);
     });
 
-  /** A character that has a voice keeps it, and one that several voices fit gets none. */
+  /** Leaves out characters that already have a voice, or that several voices fit. */
   const matchAll = () =>
     run(async check => {
       await readVoices(check);

@@ -24,7 +24,7 @@ interface ManualDetection extends ManualCandidate {
 
 const hasSegments = (choice: ManualCandidate | null): boolean => Boolean(choice?.rows.some(row => isOfType(row, OUTER_TYPES)));
 
-/** Shot headings and bare numbers on one level that count on together: 镜头1, 2., 镜头3. */
+/** Combines shot headings with plain numbers on the same level if their numbers increase together: 镜头1, 2., 镜头3. */
 function withBareNumbers(choice: ManualCandidate, numbered: readonly ManualRow[], evidence: Evidence): ManualCandidate {
   const [first] = choice.rows;
   const siblings = numbered.filter(row => row.depth === first.depth && row.indent === first.indent);
@@ -47,8 +47,8 @@ function everySpanHolds(spans: readonly ManualRow[], inner: readonly ManualRow[]
 
 /** A test of whether a candidate is an outer layer around these headings. */
 function structurallyOwns(inner: Rows): (candidate: ManualCandidate) => boolean {
-  // All rows of a list have one depth and one indentation. For each depth: how far left the inner headings reach that
-  // aren't nested by their own depth.
+  // All rows of a list have the same depth and indentation. For each depth, this is the smallest indentation of the inner
+  // headings, without those that are already nested by a greater depth.
   const leastIndent = Array.from({ length: 7 }, (_, depth) =>
     inner.reduce((least, row) => (depth > 0 && row.depth > depth ? least : Math.min(least, row.indent)), Infinity),
   );

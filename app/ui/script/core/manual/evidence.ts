@@ -1,5 +1,5 @@
-// A numbered list or a row of headings may be anything. It counts as shots only under a storyboard title, or when every
-// entry speaks of the camera.
+// A numbered list or a row of headings may be anything. It counts as shots only under a storyboard title, or if every entry
+// mentions the camera.
 import type { ManualLine, ManualRow } from './lines.ts';
 
 const STORYBOARD_TITLE =
@@ -11,7 +11,7 @@ const VISUAL_FIELD =
   /^(?:景别|运镜|镜头运动|镜头描述|画面|画面描述|画面内容|构图|机位|摄影|visuals?|camera|shot size|framing)[ \t]*[：:]/i;
 const TIMED_FIELD = /^(?:时长|时间|duration|time)[ \t]*[：:]/i;
 
-/** What the text from one row to the next holds. */
+/** What the text between one row and the next contains. */
 interface BlockEvidence {
   camera: boolean;
   fields: boolean;
@@ -23,7 +23,7 @@ export interface Evidence {
   blockEvidence(rows: readonly ManualRow[]): BlockEvidence[];
 }
 
-/** Reads every line once; a question about a block then costs the same however long the block is. */
+/** Reads every line only once. Checking a block afterwards takes the same time for any length. */
 export function evidenceOf(text: string, lines: readonly ManualLine[]): Evidence {
   const contextBefore = [false];
   for (const { raw, index } of lines)

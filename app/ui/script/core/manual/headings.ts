@@ -1,4 +1,4 @@
-// Headings that say what they are: 镜头1, 【视频 3】, 第二集, Shot no. 4.
+// Finds headings with a label and a number: 镜头1, 【视频 3】, 第二集, Shot no. 4.
 import {
   type HeadingType,
   hasRows,
@@ -63,15 +63,15 @@ export const LABEL = Object.keys(LABELS)
   .sort((a, b) => b.length - a.length)
   .join('|');
 
-// No two optional runs of spaces stand side by side: a padded line is then matched in one way only.
+// Don't put two optional runs of spaces next to each other: matching a line with many spaces would become very slow.
 const LABEL_FIRST = new RegExp(`^(${LABEL})[ \\t]*(?:(?:no\\.?|number|#|编号)[ \\t]*)?(?:[：:][ \\t]*)?(${NUMBER})`, 'i');
 const NUMBER_FIRST = new RegExp(`^第[ \\t]*(${NUMBER})[ \\t]*(${Object.keys(COUNTED).join('|')})`);
 const AFTER_HEADING = /^(?:$|[\t \u3000：:；;、.．—–|｜（(-]|\*\*|__)/;
 
-/** Words that 集 or 幕 begins and no title continues. A chapter may be called 团圆, but none 团军. */
+/** Words that begin with 集 or 幕 and never contain a title. 第3集团军 is an army, but 第3集团圆 is episode 3, titled 团圆. */
 const NEVER_NAMED = /^(?:集(?:团军|合点|中营|装箱|成电路|训[队营]|散地|结[地点])|幕僚)/;
 
-/** Further words of that kind, whose end a title may well begin with: they tell prose only in a line that ends as a sentence. */
+/** More such words, but some titles begin in the same way. They show ordinary text only if the line ends with a full stop. */
 const OTHER_WORD = /^(?:集(?:团|合|体|市|中|装箱|成电路|训[队营]|散[地中]|结[地点号])|章(?:程|节)|幕(?:后|僚|布|墙|宾))/;
 
 export const isOfType = (row: { type?: HeadingType }, types: readonly HeadingType[]): boolean =>
@@ -90,7 +90,7 @@ function headingOf(body: string): Heading | null {
   return counted && { type: COUNTED[counted[2]!]!, number: counted[1]!, length: counted[0].length };
 }
 
-/** An episode's name may follow its number at once, as in 第3集重逢. So may the rest of a sentence. */
+/** Whether an episode's title follows its number directly, as in 第3集重逢, and not the rest of an ordinary sentence. */
 function isNamed({ raw, content }: ManualLine, body: string, heading: Heading): boolean {
   if (!isOfType(heading, EPISODE_TYPES)) return false;
   const fromType = body.slice(heading.length - 1);
@@ -116,7 +116,7 @@ export function scanExplicit(lines: readonly ManualLine[]): ManualRow[] {
 /** Every explicit heading of the text, of any type. */
 export const scanManualHeadings = (text: string): ManualRow[] => scanExplicit(linesOf(text));
 
-/** The outermost Markdown headings, where deeper ones stand below them. */
+/** The outermost Markdown headings, if there are deeper headings below them. */
 function markdownLayer(rows: readonly ManualRow[]): Rows | null {
   const shots = rows.filter(row => row.type !== '场景' && !isOfType(row, EPISODE_TYPES));
   const depth = shots[0]?.depth;
@@ -125,7 +125,7 @@ function markdownLayer(rows: readonly ManualRow[]): Rows | null {
   return hasRows(outer) && outer.length < shots.length ? outer : null;
 }
 
-/** Equivalent labels that are numbered through, as one layer. */
+/** Combines headings with equivalent labels into one layer if their numbers increase throughout. */
 function mixedLayer(rows: readonly ManualRow[]): ManualRow[] {
   const outer = rows.filter(row => isOfType(row, OUTER_TYPES));
   const layer = outer.length ? outer : rows.filter(row => isOfType(row, SHOT_TYPES));

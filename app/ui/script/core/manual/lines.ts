@@ -1,4 +1,4 @@
-// A text as the lines that the scanners of headings, numbers, times and tables read.
+// Divides a text into the lines that the scanners of headings, numbers, times and tables read.
 import { cut, lines } from '../../../../rules/text.ts';
 
 export interface ManualLine {
@@ -7,7 +7,7 @@ export interface ManualLine {
   /** The offset of its first character, indentation included. */
   start: number;
   raw: string;
-  /** What is left without indentation, Markdown mark, bullet and bold mark: always an end of `raw`. */
+  /** The rest of `raw` after the indentation, Markdown marks, bullet and bold mark. */
   content: string;
   /** The number of Markdown heading marks. */
   depth: number;
@@ -19,7 +19,7 @@ export interface ManualLine {
 export type HeadingType = '视频' | '片段' | '分段' | '分镜' | '段落' | '段' | '镜头' | '场景' | '分集' | '章节' | '幕';
 type RowKind = 'explicit' | 'numbered' | 'markdown' | 'time' | 'table';
 
-/** A line at which a shot may begin. Spread the line last when making one: fields added after a spread cost twenty times more. */
+/** A line at which a shot may begin. When creating one, spread the line last: adding fields after a spread is 20 times slower. */
 export interface ManualRow extends ManualLine {
   title: string;
   kind: RowKind;
@@ -89,13 +89,13 @@ export function linesOf(text: string): ManualLine[] {
 
 interface Unwrapped {
   body: string;
-  /** The line after the closing bracket. */
+  /** The rest of the line after the closing bracket. */
   following: string;
   bracketed: boolean;
   title: string;
 }
 
-/** The words of a line that may stand in brackets; null when its bracket isn't closed soon. */
+/** Takes the text of a line out of its brackets, if it has any. Returns null if the bracket isn't closed soon. */
 export function unwrap({ raw, content }: ManualLine): Unwrapped | null {
   const closer = CLOSERS[content.charAt(0)];
   if (!closer) return { body: content, following: '', bracketed: false, title: rowTitle(raw) };

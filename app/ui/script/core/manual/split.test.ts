@@ -103,7 +103,7 @@ describe('rules of the user', () => {
     expect(() => parseDelimitedShots('A', { record: '==', field: '===' })).toThrow('互不包含');
   });
 
-  it('cuts sections at one level, with the outer heading before its first section and none inside a quotation', () => {
+  it('cuts sections at one level, keeps an outer heading with the section below it, and skips headings in quotations', () => {
     const found = detectScriptSections(text('序 / 第1集 / 场景1 甲 / “ / 场景9 / ” / 段落1 / 【场景２】 乙'));
     expect(found).toMatchObject({
       selected: 'scene',
@@ -128,7 +128,7 @@ describe('episodes', () => {
     expect(() => splitManualEpisodes('镜头1：甲')).toThrow('不会把镜头标题当作分集');
   });
 
-  it('takes no sentence for a heading', () => {
+  it('does not take ordinary sentences for headings', () => {
     const headings = ['第二集团圆', '第十章程家大院', '第一章风起。', '「第三集 归来」', '　　第四章　夜渡。'];
     const prose = [
       '第二集团军渡江，天亮前占领对岸',

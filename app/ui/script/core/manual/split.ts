@@ -1,4 +1,4 @@
-// Cuts a text into shots without a model. Every rule only names offsets, so the slices always join to the source.
+// Cuts a text into shots without a model. The rules only return offsets, so the slices together are always the whole source.
 import { Failure } from '../../../../rules/failure.ts';
 import { isFilled, isOneLine, joins, lines, skipSpace, slicesAt } from '../../../../rules/text.ts';
 import type { ManualPattern, ManualRules, ShotSlice } from '../types.ts';
@@ -30,7 +30,7 @@ export const slicesAtHeadings = (text: string, headings: readonly { start: numbe
     headings.map(heading => heading.title),
   );
 
-/** Chinese paragraphs begin with two ideographic spaces. */
+/** Includes the ideographic space, because Chinese paragraphs begin with two of them. */
 const BLANK = '[ \\t\\u3000]';
 const FILLED_LINE = new RegExp(`^${BLANK}*\\S`);
 
@@ -51,7 +51,7 @@ const literal = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, '\
 
 function numberedHeadings(text: string, prefix: string, suffix: string): { start: number; title: string }[] {
   if (!prefix) throw new Failure('编号标题需要填写前缀，例如“镜头”');
-  // A prefix of spaces is only looked for: matched between two runs of spaces, it would be tried at every place in them.
+  // Only look ahead for a prefix that consists of spaces. Matching it between two other runs of spaces would be very slow.
   const lead = new RegExp(`^${BLANK}+$`).test(prefix) ? `(?=${BLANK}*${prefix})` : `${BLANK}*${literal(prefix)}`;
   const end = suffix ? `${BLANK}*${literal(suffix)}` : '(?=$|[\\s：:、.．])';
   const heading = new RegExp(`^(?:${BLANK}*#{1,6})?${lead}${BLANK}*${NUMBER}${end}`);

@@ -80,7 +80,7 @@ function timeRow(line: ManualLine): TimeRow[] {
   const range = words && TIME_RANGE.exec(words.body);
   if (!words || !range) return [];
   const [whole, from = '', fromUnit, to = '', toUnit] = range;
-  // A bare "1-2" is as likely a scene number.
+  // A plain "1-2" could also be a scene number.
   if (!fromUnit && !toUnit && !/[:：]/.test(from + to)) return [];
   const evidenceLead = (words.body.slice(whole.length) || words.following).replace(/^[\s：:、.．—–*_-]+/, '');
   return [{ kind: 'time', title: words.title, begin: seconds(from), end: seconds(to), evidenceLead, ...line }];

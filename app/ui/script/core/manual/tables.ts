@@ -33,7 +33,7 @@ function tableLine(line: ManualLine): TableLine {
   return { line, cells, plain, keyColumn };
 }
 
-/** The rows below one header (null when they can't be trusted), and the line at which the table ended. */
+/** Reads the rows below one header, up to the line where the table ends. `rows` is null if they can't be trusted. */
 function readTable(lines: readonly TableLine[], headerAt: number): { rows: ManualRow[] | null; end: number } {
   const header = lines[headerAt]!;
   const rows: ManualRow[] = [];
@@ -41,7 +41,7 @@ function readTable(lines: readonly TableLine[], headerAt: number): { rows: Manua
   for (; end < lines.length && lines[end]!.keyColumn < 0; end++) {
     const { line, cells, plain } = lines[end]!;
     if (!cells.length) {
-      // More rows after a line without cells: a cell ran over several lines, and the last shot would get all the rest.
+      // If more rows follow a line without cells, a cell has line breaks. The last shot would then get all the remaining text.
       let next = end;
       while (lines[next]?.cells.length === 0) next++;
       return { rows: lines[next]?.keyColumn === -1 ? null : rows, end };
@@ -57,7 +57,7 @@ function readTable(lines: readonly TableLine[], headerAt: number): { rows: Manua
   return { rows, end };
 }
 
-/** Tables with the same header are one storyboard when they are numbered through, or each stands in a scene of its own. */
+/** Joins tables with the same header into one storyboard if their numbers continue, or if each table has its own scene. */
 function joinTables(tables: ManualCandidate[]): ManualCandidate[] {
   const [first, ...later] = tables;
   if (!first || !later.length || later.some(table => table.columns !== first.columns)) return tables;

@@ -150,7 +150,7 @@ function Binding({ episode, entry, disabled, change }: FormProps): VNode {
 }
 
 export interface ShotEditor {
-  /** With `source`, the shot's text is unfolded and nothing takes the focus for writing. */
+  /** With `source`, the shot's original text is unfolded and gets the focus. Otherwise the description gets it. */
   open(episode: StudioEpisode, shot: StudioShot, index: number, source?: boolean): void;
   close(): void;
   unsaved(): boolean;

@@ -1,4 +1,4 @@
-// "追加网文原文": a text from another page, or from an older draft, is looked over and appended as a new episode.
+// "追加网文原文": the user checks a text from another page or from an older draft, and appends it as a new episode.
 import type { VNode } from 'preact';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { storedKeys } from '../../../../rules/stored-keys.ts';
@@ -113,7 +113,7 @@ export function createSourceImport(session: StudioSession) {
     entry = filled;
     dialog = openDialog({
       ...{ id: 'studioImportDialog', class: 'wide studio-dialog', label: '追加网文原文', body: body(), unsaved },
-      // Another text may have come meanwhile.
+      // Another text may have been sent while this one was open.
       onClose: () => queueMicrotask(() => session.attempt(receiveTransfer)),
     });
     dialog.element.querySelector('input')?.focus();
@@ -133,7 +133,7 @@ export function createSourceImport(session: StudioSession) {
     open({ ...readTransfer(record.get(), host.owner(), host.projectId), note: '确认后追加为网文原文，已有分集保留。' });
     address.searchParams.delete('extract');
     history.replaceState(history.state, '', address.pathname + address.search);
-    // The store is small, and every page keeps its drafts in it.
+    // Free the space: the store is small, and all pages keep their drafts in it.
     record.remove();
   }
 

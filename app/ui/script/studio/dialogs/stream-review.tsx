@@ -1,4 +1,4 @@
-// The shots that arrived before an answer broke off are never used silently: the user reads them here and decides.
+// Shows the shots that arrived before an answer broke off. They are used only if the user confirms them here.
 import type { VNode } from 'preact';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { Button } from '../../../kit/design/button.tsx';
@@ -116,7 +116,7 @@ export function createStudioStreamRecovery(session: StudioSession): {
       body: body(),
       busy: () => saving,
     });
-    // The focus scrolls to the caret, and the reading begins at the first shot.
+    // Focusing scrolls to the caret, so move it to the first shot.
     const received = dialog.element.querySelector('textarea');
     received?.setSelectionRange(0, 0);
     received?.focus();

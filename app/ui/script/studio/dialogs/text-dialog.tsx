@@ -11,7 +11,7 @@ interface TextDialog {
   text: string;
 }
 
-/** A long text to read, whole. */
+/** Shows a long text for reading. */
 export function openTextDialog({ id, title, titleId, name, closeLabel, text }: TextDialog): OpenDialog {
   const dialog = openDialog({
     id,

@@ -11,7 +11,7 @@ const lady: StudioAsset = {
   ...{ evidence: [], manual: true, libraryId: 'face', libraryUrl: '/face?signed=1' },
 };
 
-/** The first of two episodes, cut by hand into one shot, is with the batch runner. */
+/** Makes two episodes, splits the first by hand into one shot, and hands it over to the batch runner. */
 async function handedOver() {
   const { studio, draft } = testStudio({ ...draftWith('甲。', '乙。'), projectAssets: [structuredClone(lady)] });
   const episode = draft.episodes[0]!;
@@ -32,12 +32,12 @@ test.each<[string, (later: HandedOver) => unknown]>([
   ['a description', ({ shot }) => Object.assign(shot, { prompt: '改过' })],
   ['the assets chosen for a shot', ({ shot }) => Object.assign(shot, { assetIds: [] })],
   ['the script', ({ episode }) => Object.assign(episode, { script: '甲！' })],
-  ['a new split has begun', ({ episode }) => Object.assign(episode.shotBatch!, { complete: false })],
+  ['a new split', ({ episode }) => Object.assign(episode.shotBatch!, { complete: false })],
   ['a picture', ({ asset }) => Object.assign(asset, { libraryId: 'other' })],
   ['a voice', ({ asset }) => Object.assign(asset, { voiceId: 'voice' })],
   ['the art style', ({ draft }) => Object.assign(draft.studio!.styleChoice!, { id: 'anime' })],
-  ['the episode is gone', ({ draft }) => draft.episodes.shift()],
-])('what was handed over is no longer what would be: %s', async (_, change) => {
+  ['the episode is deleted', ({ draft }) => draft.episodes.shift()],
+])('asks for a new hand-over after a change: %s', async (_, change) => {
   const later = await handedOver();
   const { batchImport } = later;
   expect([batchImport.status, batchImport.isReceived()]).toEqual([RECEIVED, true]);
@@ -45,17 +45,17 @@ test.each<[string, (later: HandedOver) => unknown]>([
   expect([batchImport.status, batchImport.isReceived()]).toEqual([CHANGED, false]);
 });
 
-test('what changes by itself, and what else is chosen, asks for no other hand-over', async () => {
+test('a new picture address, restored equal content, or choosing another episode asks for no new hand-over', async () => {
   const { draft, batchImport, asset } = await handedOver();
   asset.libraryUrl = '/face?signed=2';
-  // As after a restore point of the same state.
+  // Restoring the same state gives new objects with equal content.
   draft.episodes = JSON.parse(JSON.stringify(draft.episodes)) as NovelScriptDraft['episodes'];
   expect([batchImport.status, batchImport.isReceived()]).toEqual([RECEIVED, true]);
   draft.selected = 1;
   expect([batchImport.status, batchImport.isReceived()]).toEqual([RECEIVED, false]);
 });
 
-test('why a later hand-over has failed stays readable', async () => {
+test('the reason why a later hand-over failed stays visible', async () => {
   const { batchImport, episode } = await handedOver();
   episode.script = '甲！';
   await batchImport.run();

@@ -28,7 +28,7 @@ function confirmMissingImages(shots: number, missing: { episode: string; name: s
 
 export class BatchImport {
   scope: BatchScope = 'current';
-  /** What the batch runner has been given of each episode, by the episode's id, and the text that told so. */
+  /** `content`: what the batch runner has received, by the episode's id. `text`: the status text that reported it. */
   private received = { content: new Map<string, string>(), text: '' };
   private told = { text: '导入后核对素材、选择视频模型，再点击批量运行。', error: false };
 
@@ -41,19 +41,19 @@ export class BatchImport {
     );
   }
 
-  /** The batch runner would make videos of shots that the user has corrected since. */
+  /** True when shots or assets have changed since the hand-over: the batch runner would make videos of the old ones. */
   private isChanged(): boolean {
     const draft = this.session.draft();
     if (!draft) return false;
     return [...this.received.content].some(([id, content]) => {
       const episode = draft.episodes.find(one => one.id === id);
-      // A new split that has brought nothing yet leaves the old shots in place.
+      // A new split that has no results yet leaves the old shots in place.
       if (!episode || episode.shotBatch?.complete === false) return true;
       return studioStale(episode.shotBatch, episode, draft) || deliveredContent(draft, episode) !== content;
     });
   }
 
-  /** What is chosen has been handed over, so running it is the next step. */
+  /** True when the batch runner has the chosen episodes as they are now, so that the next step is to run them. */
   isReceived(): boolean {
     const { content } = this.received;
     const chosen = this.episodes();

@@ -18,7 +18,7 @@ function byHand(target: StudioEpisode | undefined, prefix: string): ManualSplitS
 }
 const staleness = (draft: NovelScriptDraft) => draft.episodes.map(episode => studioStale(episode.shotBatch, episode, draft));
 
-test('a split by hand leaves the other hand-split episodes as fresh or stale as they were', async () => {
+test('a split by hand does not change which other hand-split episodes count as outdated', async () => {
   const { studio, draft, disk } = testStudio(draftWith('甲。', '乙。', '丙。'));
   const [first, second, third] = draft.episodes;
   await studio.applyManual(byHand(first, 'A'));
@@ -36,7 +36,7 @@ test('a split by hand leaves the other hand-split episodes as fresh or stale as 
 });
 
 describe('a second split by hand', () => {
-  /** Four shots, of which the first two read alike, are worked on; then the script is corrected and cut again. */
+  /** Splits a script into four shots, two of them with equal texts, edits the shots, and splits a corrected script again. */
   async function cutAgain(corrected: ShotSlice[]) {
     const { studio, host, draft, disk } = testStudio(draftWith('甲。\n甲。\n乙。\n丙。'));
     const episode = draft.episodes[0] as StudioEpisode;
@@ -59,7 +59,7 @@ describe('a second split by hand', () => {
   }
   const texts = ['甲。\n', '甲。\n', '\u3000乙。\n', '丁。'].map(text => ({ title: '镜', text }));
 
-  test('leaves a shot whose text is still there its description and chosen assets; what is lost is in a restore point', async () => {
+  test('a shot with unchanged text keeps its description and chosen assets; a restore point holds what is lost', async () => {
     const { shots, kept } = await cutAgain(texts);
     expect(shots).toEqual([
       { text: '甲。\n', prompt: '一', edited: true },
@@ -71,7 +71,7 @@ describe('a second split by hand', () => {
     expect((await cutAgain([...texts.slice(0, 3), { title: '镜', text: '丙。' }])).kept).toEqual([]);
   });
 
-  test('takes the descriptions of a template, and leaves the chosen assets', async () => {
+  test('takes the descriptions of a template, and keeps the chosen assets', async () => {
     const { shots } = await cutAgain(texts.map(shot => ({ ...shot, prompt: '模板' })));
     expect(shots?.map(shot => [shot.prompt, shot.edited, shot.assetIds])).toEqual([
       ['模板', undefined, undefined],
@@ -93,7 +93,7 @@ test.each([
   expect([draft.episodes.length, studio.episode()?.title]).toEqual([3, title]);
 });
 
-test('a preview of the episodes follows the text, and is confirmed whole with its merges', async () => {
+test('the preview of the episodes follows changes of the text, and confirming it applies all episodes and merges', async () => {
   const chapters = (count: number) => Array.from({ length: count }, (_, index) => `第${index + 1}章 雨\n正文。\n`).join('');
   const { studio, draft } = testStudio({ ...draftWith(), episodes: importStudioSource(chapters(3), '小说') });
   const { partition } = studio;
@@ -108,7 +108,7 @@ test('a preview of the episodes follows the text, and is confirmed whole with it
   expect(draft.episodes.map(episode => episode.script).join('')).toBe(chapters(120));
 });
 
-test('an older AI episode split is read back once, and applied only to the text that it was made of', async () => {
+test('an older AI episode split is read again only once, and applied only to the text it was made from', async () => {
   const request = {
     action: 'split-episodes',
     requestId: 'older-split',
@@ -134,9 +134,9 @@ test('the integrity check passes an episode with more shots than one answer may 
 });
 
 test.each([
-  ['a text at the limit is received, and leaves the store', { text: '字'.repeat(1_000_000) }, true],
-  ['a longer one is refused, and stays', { text: '字'.repeat(1_000_001) }, false],
-  ["another project's is refused, and stays", { projectId: 'other' }, false],
+  ['a text at the limit is opened, and removed from the store', { text: '字'.repeat(1_000_000) }, true],
+  ['a longer text is refused, and stays in the store', { text: '字'.repeat(1_000_001) }, false],
+  ["another project's text is refused, and stays in the store", { projectId: 'other' }, false],
 ])('a script sent by another page: %s', async (_, fields, received) => {
   const key = storedKeys.projectExtract('demo', 'project', 'sent');
   localStorage.setItem(key, JSON.stringify({ owner: 'demo', projectId: 'project', text: '正文', ...fields }));
@@ -149,7 +149,7 @@ test.each([
   );
 });
 
-test('a text that is sent while an earlier one is looked over follows it, and the first says so', async () => {
+test('a text that is sent while the user checks an earlier one is opened after it, and a note says so', async () => {
   document.body.replaceChildren();
   const { studio, draft } = testStudio(draftWith());
   const send = (text: string) => {

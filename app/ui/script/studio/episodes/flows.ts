@@ -1,4 +1,4 @@
-// Changes of the episodes that wait for their save, and put the draft back exactly when it fails.
+// Changes of episodes that count only once they are saved. If the save fails, the draft is put back exactly as it was.
 import { Failure } from '../../../../rules/failure.ts';
 import { studioShotDescription } from '../../../../rules/prompt-display.ts';
 import { changeDraft, remember } from '../../../kit/draft-change.ts';
@@ -32,8 +32,8 @@ export const modeIsFixed = (episode: StudioEpisode | undefined): boolean =>
   hasProduction(episode) || episode?.inputKind === 'script';
 
 /**
- * The shots of a new cut. After an earlier one by hand, a shot whose text is still there keeps its description and its chosen
- * assets; equal texts take theirs in turn.
+ * Makes the shots of a new split. If the episode was split by hand before, a shot whose text is still there keeps its
+ * description and its chosen assets. Shots with equal texts are matched in their order.
  */
 function cutShots(episode: StudioEpisode, slices: ShotSlice[]): StudioShot[] {
   const earlier = new Map<string, StudioShot[]>();
@@ -56,7 +56,7 @@ function saveManualSplit(host: StudioHost, draft: NovelScriptDraft, snapshot: Ma
   const { target, text, rules, shots, importFormat } = snapshot;
   const episode =
     target ?? newEpisode({ title: `手动切分 · 第 ${draft.episodes.length + 1} 集`, script: text, notes: '直接从原文按标记切分' });
-  // All hand-split episodes share one setting. Changing it for this episode says nothing against the shots of the others.
+  // All hand-split episodes share one setting. Changing it for this episode must not make the shots of the others outdated.
   const freshBatches = draft.episodes.flatMap(other => {
     const batch = other.shotBatch;
     return other !== episode && batch?.method === 'manual' && !studioStale(batch, other, draft) ? [batch] : [];

@@ -72,7 +72,7 @@ export class PartitionPanel {
     this.session.render();
   }
 
-  /** Before every redraw: the preview follows the episode and its text. */
+  /** Called before every redraw. Makes a new preview if the episode or its text has changed. */
   settle(): void {
     if (!this.open) return;
     const episode = this.session.episode();
@@ -87,7 +87,7 @@ export class PartitionPanel {
   detect(): void {
     const episode = this.session.episode();
     this.discard();
-    // Left unexamined while locked, so that the preview comes when the lock has gone.
+    // While locked, leave this empty: `settle` then makes the preview when the lock has ended.
     this.examined = this.session.locked() ? {} : { episode, source: episode?.script };
     try {
       this.session.host.guard();

@@ -1,4 +1,4 @@
-// What can be said or written about an episode without changing it.
+// The integrity check and the text export of an episode. Nothing here changes the draft.
 import { Failure } from '../../../../rules/failure.ts';
 import { studioPromptText } from '../../../../rules/prompt-display.ts';
 import { studioShots, studioStale } from '../../core/batches.ts';
@@ -7,7 +7,7 @@ import { checkManualCoverage } from '../../core/manual/split.ts';
 import { assertCompleteSegments } from '../../core/segments.ts';
 import type { NovelScriptDraft, StudioEpisode } from '../../core/types.ts';
 
-/** "检查完整性": throws what is wrong, or gives the text of a passed check. */
+/** "检查完整性": throws if something is wrong, otherwise returns the text for a passed check. */
 export function checkEpisode(draft: NovelScriptDraft, episode: StudioEpisode | undefined): string {
   const shots = episode?.shots ?? [];
   if (!episode || shots.length === 0) throw new Failure('请先生成分镜');

@@ -43,13 +43,13 @@ export function knownAssets(draft: NovelScriptDraft, episodes: StudioEpisode[], 
   return [...known.values()].slice(0, MAX_KNOWN_ASSETS);
 }
 
-/** A resumed run never pays again for what has failed: only the user's own retry does. */
+/** Thrown when a resumed run meets a failed request: only the user may start a new, paid one. */
 export const retryIsTheUsers = (holder: RequestHolder): Failure =>
   new Failure(`上次请求未取得可用结果，请核对后主动重试。原编号：${holder.failedRequest?.requestId}`);
 
 const preflights = new WeakMap<StudioTask, Map<string, Promise<string>>>();
 
-/** The service is checked once for each task and kind of request, however many pieces follow. */
+/** Checks the service only once for each task and kind of request, however many requests follow. */
 function modelFor(host: StudioHost, task: StudioTask, input: StudioRequestInput): Promise<string> {
   const action = input.action === 'analyze' ? 'analyze' : input.action ? 'split' : 'extract';
   const key = JSON.stringify([action, input.designVersion, input.extractionConfigVersion, Boolean(input.instructions)]);

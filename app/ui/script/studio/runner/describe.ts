@@ -1,4 +1,4 @@
-// Descriptions of single shots, three at a time.
+// Has a model describe single shots, three at the same time.
 import { Failure } from '../../../../rules/failure.ts';
 import { studioPromptText, studioShotDescription } from '../../../../rules/prompt-display.ts';
 import { isFilled } from '../../../../rules/text.ts';
@@ -51,7 +51,7 @@ function targetsOf(episode: StudioEpisode, { shot, plan }: DescribeOptions): Stu
   return shots.filter(each => each.request || !studioShotDescription(each, episode) || (manual && !each.generatedInstructions));
 }
 
-/** Asks before a description that somebody wrote or paid for is replaced. */
+/** Asks the user before a description is replaced that was written by hand or paid for. */
 async function mayReplace(episode: StudioEpisode, targets: StudioShot[], { shot, plan }: DescribeOptions): Promise<boolean> {
   if (plan) return true;
   if (shot)

@@ -1,5 +1,5 @@
-// One job of a batch, from its request to its stored result. The request leaves its job in the very save that stores what
-// came of it, so that the draft never holds a paid job with neither.
+// Runs one job of a batch, from its request to its stored result. One save both removes the request and stores the result, so
+// the draft always holds one of them, and no paid answer is lost.
 import { extractionFailure } from '../../../../rules/script/extraction-failure.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { styleReference } from '../../../../rules/studio-styles.ts';
@@ -41,7 +41,7 @@ interface JobRun extends JobPlace {
   resubmit: boolean;
 }
 
-/** What a split and a description tell the model beside their text. */
+/** What a split and a description tell the model in addition to their text. */
 export function storyboardSettings(draft: NovelScriptDraft, episode: StudioEpisode): Omit<StudioRequestInput, 'text'> {
   const styleRef = styleReference(draft);
   return { instructions: studioInstructions(draft), ...(styleRef && { styleRef }), knownAssets: knownAssets(draft, [episode]) };

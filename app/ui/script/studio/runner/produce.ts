@@ -1,5 +1,5 @@
-// Brings one episode's extraction or split to its end. What was sent before is always fetched first, and a batch whose
-// script or settings have changed sends nothing new.
+// Finishes one episode's extraction or split. Answers to requests that were sent before are always fetched first. A batch whose
+// script or settings have changed sends no new request.
 import { Failure } from '../../../../rules/failure.ts';
 import { cut } from '../../../../rules/text.ts';
 import { changeDraft, remember } from '../../../kit/draft-change.ts';
@@ -28,17 +28,17 @@ interface Production {
   confirmedAll: boolean;
   resuming: boolean;
   resubmit: boolean;
-  /** This run has made a restore point, which holds the shots of its later episodes too. */
+  /** This run has made a restore point. It also holds the shots of the episodes that follow. */
   archived?: boolean;
 }
 
-/** Without a kind, an extraction is the combined one of older drafts. */
+/** Without `assetKind`, gives the extraction of all kinds in one batch, which older drafts have. */
 export function batchOf(episode: StudioEpisode, kind: BatchKind, assetKind?: AssetKind): StudioBatch | undefined {
   if (kind === 'shots') return episode.shotBatch;
   return assetKind ? assetBatchFor(episode, assetKind) : episode.assetBatch;
 }
 
-/** A split must not cost what the user has written, paid for or chosen. */
+/** True when a new split would lose descriptions or chosen assets that no restore point of this run holds. */
 const needsArchive = ({ kind, archived }: Production, episode: StudioEpisode): boolean =>
   kind === 'shots' && !archived && dropsWork(episode);
 
@@ -58,7 +58,7 @@ async function newBatch(session: StudioSession, production: Production, episode:
   return changeDraft([storeAssetBatch(episode, task.assetKind, batch)], () => batch, save);
 }
 
-/** The batch to work on: the episode's own where it still serves, else a new one. Nothing when the user declines. */
+/** Gives the episode's own batch if it can still be used, otherwise a new one. Nothing when the user declines. */
 async function chooseBatch(
   session: StudioSession,
   production: Production,
@@ -118,7 +118,7 @@ export async function produce(session: StudioSession, production: Production, ep
       if (needsScriptPreparation(episode)) throw new Failure('请先确认本集剧本，再继续生成');
       if (stale()) throw new Failure('旧请求已取回。剧本或设置已变化，请核对结果后重新处理。');
       if (resuming && job.failedRequest) throw retryIsTheUsers(job);
-      // The answer replaces the shots of an earlier split, and with them the only record of their requests.
+      // The answer replaces the shots of an earlier split. Their pending description requests are recorded nowhere else.
       const kept = kind === 'shots' && new Set(answeredShots(episode, batch));
       if (kept && pendingShots(episode).some(shot => !kept.has(shot))) throw new Failure(DESCRIPTION_PENDING);
     }
@@ -133,8 +133,8 @@ export async function produce(session: StudioSession, production: Production, ep
   const complete = () => {
     if (kind === 'assets' && !outdated) initializeAssetReview(episode, batch, draft);
     if (kind === 'shots' && !outdated) episode.shots = answeredShots(episode, batch);
-    // The episode lacks the shots that were fetched while its text or settings differed. Their split stays unfinished, so that
-    // a later run can take them over once all is as it was.
+    // After a change of the text or settings, the fetched shots weren't added to the episode. Leave the split unfinished: if the
+    // user undoes the change, a later run can still add them.
     batch.complete = kind === 'assets' || !outdated;
   };
   await changeDraft([remember(batch, 'complete', 'assetReview'), remember(episode, 'shots')], complete, () => host.save());

@@ -1,5 +1,5 @@
-// After the page has opened: takes up the work that was cut off. A run that the user stopped, or that ended in an error,
-// waits for the user.
+// Continues interrupted work after the page has opened. A run that the user stopped, or that ended in an error, waits for the
+// user.
 import { ASSET_KINDS } from '../../../../rules/asset-kinds.ts';
 import { extractionFailure } from '../../../../rules/script/extraction-failure.ts';
 import { changeDraft, remember } from '../../../kit/draft-change.ts';
@@ -34,7 +34,7 @@ function storedPlan({ studioRuns: runs = {} }: NovelScriptDraft, { kind, assetKi
   return assetKind ? (runs[`assets:${assetKind}`] ?? older) : older;
 }
 
-/** For drafts from before there were plans: what the pending requests say was under way. */
+/** For older drafts, which have no stored plans: derives the plan from the pending requests. */
 function derivedPlan(draft: NovelScriptDraft, { kind, assetKind }: Work): StudioRunPlan | undefined {
   const episodeIds = draft.episodes.flatMap(episode => {
     const batch = batchOf(episode, kind, assetKind);
@@ -68,7 +68,7 @@ export function createResume(
   const { host, view } = session;
   const examined = new Set<string>();
 
-  /** A user who would see only the style step is shown the first piece of work instead. */
+  /** If the page would open on the style step, shows the first work that is resumed instead. */
   function lead(draft: NovelScriptDraft, episode: StudioEpisode | undefined, step: StudioStep, assetKind?: AssetKind): void {
     if (!episode || !session.restorePendingView || view.step !== 'style') return;
     session.restorePendingView = false;
@@ -78,7 +78,7 @@ export function createResume(
     session.render();
   }
 
-  /** The cloud may have learned since that a rejected extraction was in truth a time-out. */
+  /** An extraction that was stored as rejected may in fact have timed out. Asks the cloud, and corrects the stored reason. */
   async function refreshFailedReceiptReasons(draft: NovelScriptDraft): Promise<void> {
     const episode = session.episode();
     for (const batch of assetBatches(episode)) {
@@ -113,7 +113,7 @@ export function createResume(
     await session.plugins.adaptation.resumePending();
     if (!session.holds(draft) || host.locked()) return;
 
-    // The stored reason stays good enough when this fails.
+    // If this fails, the stored reason is good enough.
     refreshFailedReceiptReasons(draft).catch(() => {});
     for (const work of WORKS) {
       const plan = planToResume(draft, work);

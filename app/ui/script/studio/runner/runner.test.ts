@@ -33,7 +33,7 @@ describe('a split', () => {
     return world;
   }
 
-  test('that the closing page cut off goes on at the next start, and each piece is posted once', async () => {
+  test('that was cut off by closing the page continues at the next start, and sends each piece once', async () => {
     const next = (await cutOffInSecondJob()).restart();
     await next.studio.resumePending();
     await next.idle();
@@ -42,7 +42,7 @@ describe('a split', () => {
     expect([next.studio.step(), next.disk.draft.studioRuns?.shots?.state]).toEqual(['shots', 'finished']);
   });
 
-  test('that the user stopped waits for the user', async () => {
+  test('that the user stopped does not continue by itself', async () => {
     const world = await cutOffInSecondJob();
     await stopCurrentTask(world.studio.session);
     await world.idle();
@@ -52,7 +52,7 @@ describe('a split', () => {
     expect([next.studio.running(), labelOf(next.draft)]).toEqual([false, '继续拆镜 / 查询原请求']);
   });
 
-  test('whose script has changed fetches what was sent, and sends nothing new', async () => {
+  test('whose script has changed fetches the answer to its last request, and sends no new one', async () => {
     const next = (await cutOffInSecondJob()).restart();
     Object.assign(next.draft.episodes[0] ?? {}, { script: '另一个故事。' });
     await next.studio.resumePending();
@@ -62,7 +62,7 @@ describe('a split', () => {
     expect(next.studio.activity().text).toBe('旧请求已取回。剧本或设置已变化，请核对结果后重新处理。');
   });
 
-  test('whose last answer was fetched under other settings gives its shots once they are as they were', async () => {
+  test('whose last answer came after a change of settings gives its shots once the change is undone', async () => {
     const { studio, cloud, disk, idle } = on('shots', script);
     cloud.answer = (body, signal) => (cloud.received.length === 3 ? silence(signal) : defaultAnswer(body));
     void studio.runs.run();
@@ -74,18 +74,18 @@ describe('a split', () => {
     await studio.runs.run();
     expect(studio.activity().text).toContain('修改前的原请求已全部取回');
     studio.navigation.setRatio('9:16');
-    // A complete batch could be handed to the batch runner, and a third of this one's shots is still missing.
+    // A complete batch could be handed over to the batch runner, but a third of the shots is still missing.
     expect(disk.draft.episodes[0]?.shotBatch?.complete).toBe(false);
     await studio.runs.run();
     expect([shotTexts(disk.draft), cloud.received.length]).toEqual([linesOf(script), 3]);
   });
 
-  test('is not paid again by a resumed run after it has failed', async () => {
+  test('that has failed is not paid for again by a resumed run', async () => {
     const world = on('shots', scriptOf(3));
     world.cloud.answer = () => Promise.reject(refusal('upstream_timeout'));
     await world.studio.runs.run();
     expect(world.studio.activity().text).toContain(`主动重试。原编号：${world.cloud.received[0]?.requestId}`);
-    // As if the program had ended between the save of the failure and that of the plan.
+    // As if the program had ended after saving the failure, but before saving the plan.
     Object.assign(world.disk.draft.studioRuns?.shots ?? {}, { state: 'running' });
     const next = world.restart();
     await next.studio.resumePending();
@@ -95,7 +95,7 @@ describe('a split', () => {
     expect(shotTexts(next.disk.draft)).toHaveLength(3);
   });
 
-  test('that covered only a part asks for the rest alone, and keeps what the user wrote meanwhile', async () => {
+  test('whose answer covered only a part asks only for the rest, and keeps what the user has written since', async () => {
     const whole = scriptOf(5);
     const covered = scriptOf(2);
     const { studio, cloud, draft, disk } = on('shots', whole);
@@ -111,7 +111,7 @@ describe('a split', () => {
     expect(disk.draft.episodes[0]?.shots?.[0]?.prompt).toBe('我写的');
   });
 
-  test('of every episode anew keeps the storyboards before it in one restore point, also when it is retried', async () => {
+  test('that replaces all storyboards keeps the old ones in one restore point, even if it is retried', async () => {
     const { studio, cloud, draft, disk } = testStudio(draftWith(scriptOf(25), scriptOf(3)));
     studio.switchStep('shots');
     await studio.runs.run({ all: true });
@@ -130,7 +130,7 @@ describe('a split', () => {
   test.each([
     ['a description', { prompt: '我写的', edited: true }, '当前版本会先保存在草稿管理的恢复列表中。'],
     ['their own texts', {}, ''],
-  ])('over shots cut by hand says that they are kept where there is something to keep: %s', async (_, work, kept) => {
+  ])('that replaces hand-split shots mentions a restore point only if there is work to keep: %s', async (_, work, kept) => {
     const { studio, draft, disk } = on('shots', '雨停了。');
     const [target = null] = draft.episodes;
     const rules = { pattern: 'auto', prefix: '', suffix: '' } as const;
@@ -143,7 +143,7 @@ describe('a split', () => {
 });
 
 test.each([new TypeError('network error'), new DOMException('signal timed out', 'TimeoutError')])(
-  'a broken connection is told of in our own words: %s',
+  'a broken connection gives a message in plain words: %s',
   async error => {
     const { studio, host } = on('shots', scriptOf(2));
     vi.mocked(host.preflight).mockRejectedValueOnce(error);
@@ -152,7 +152,7 @@ test.each([new TypeError('network error'), new DOMException('signal timed out', 
   },
 );
 
-test('descriptions run three at a time; the first failure starts no more and leaves the others pending', async () => {
+test('descriptions run three at a time; after the first failure no more start, and the others stay pending', async () => {
   const { studio, cloud, host, draft, disk } = on('shots', scriptOf(5));
   await studio.runs.run();
   for (const shot of draft.episodes[0]?.shots ?? []) shot.prompt = '';
@@ -192,7 +192,7 @@ test.each([
   expect(Object.keys(next.disk.draft.studioRuns ?? {})).toEqual(['assets:scene']);
 });
 
-test('a failed extraction tells its reason again after another episode was extracted', async () => {
+test('a failed extraction shows its reason again after another episode was extracted', async () => {
   const { studio, cloud } = testStudio(draftWith(scriptOf(2), scriptOf(3)));
   await studio.navigation.selectCategory('character');
   cloud.answer = () => Promise.reject(refusal('insufficient_credits'));
@@ -215,7 +215,7 @@ describe('the extraction of all kinds', () => {
     expect(batches.map(batch => batch?.complete && batch.assetReview?.selectedIds.length)).toEqual([1, 1, 1]);
   });
 
-  test('that the closing page cut off ends the kind it had begun, and names those it had not', async () => {
+  test('that was cut off by closing the page finishes the kind it had begun, and names the kinds that are left', async () => {
     const world = on('assets', scriptOf(3));
     world.cloud.answer = (body, signal) => (body.kinds?.includes('scene') ? silence(signal) : defaultAnswer(body));
     void world.studio.runs.runCurrent(false);
@@ -227,7 +227,7 @@ describe('the extraction of all kinds', () => {
     expect(next.studio.activity().text).toBe('本集场景已完成提取，请选择需要制作的结果。道具尚未提取。');
   });
 
-  test('ends at an answer of another kind', async () => {
+  test('stops when an answer is of another kind', async () => {
     const { studio, cloud, disk } = on('assets', scriptOf(3));
     cloud.answer = body => defaultAnswer({ ...body, kinds: ['scene'] });
     await studio.runs.runCurrent(false);

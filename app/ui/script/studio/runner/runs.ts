@@ -24,7 +24,7 @@ export interface RunOptions {
   all?: boolean;
   /** The plan of a run that was cut off. */
   plan?: StudioRunPlan;
-  /** One step of the extraction of all kinds, for which the user has agreed already. */
+  /** The kind of this step in an extraction of all kinds. The user has agreed to the whole extraction already. */
   groupKind?: AssetKind;
   /** The user has pressed "沿用原编号提交". */
   resubmit?: boolean;
@@ -40,7 +40,7 @@ function assertExtractable(draft: NovelScriptDraft, episode: StudioEpisode, sett
   if (needsScriptPreparation(episode) && !pendingJob(batchOf(episode, 'assets', settings.extractionKind))) {
     throw new Failure('所选范围还有剧本未确认，请逐集改编并确认后再提取资产');
   }
-  // What was sent can always be fetched, whatever has become of the shots since.
+  // The answer to a sent request can always be fetched, even if the shots have changed since.
   if (settings.extractionSource !== 'shots' || pendingJob(batchOf(episode, 'assets', settings.extractionKind))) return;
   if (!studioAssetSource(episode, settings)) {
     const selected = Object.hasOwn(settings.extractionShotIds ?? {}, episode.id);
@@ -66,7 +66,7 @@ export function createRuns(
 ) {
   const { host, view, plugins } = session;
 
-  /** The kind to extract; none where an unfinished combined batch of an older draft is to be continued. */
+  /** The kind to extract. None when an older draft has an unfinished batch of all kinds: that batch is continued. */
   function kindToExtract(targets: StudioEpisode[], { plan, groupKind }: RunOptions): AssetKind | undefined {
     if (plan) return plan.assetKind;
     const kind = groupKind ?? session.extractionKind();
@@ -90,7 +90,7 @@ export function createRuns(
     return structuredClone({ ...studioSettings(draft, assetKind), ...perKind });
   }
 
-  /** For a user who is on the assets step already: opens the review in place of a notice, where that disturbs nothing. */
+  /** Opens the review in place of a notice, if the user is on the assets step and it would interrupt nothing. */
   function presentExtraction(task: StudioTask, targets: StudioEpisode[], first: StudioEpisode): boolean {
     const selected = session.episode();
     const showsTarget = view.assetScope === 'current' && selected !== undefined && targets.includes(selected);
@@ -166,7 +166,7 @@ export function createRuns(
       const production = { task, draft, kind, settings, confirmedAll: all, resuming, resubmit } as const;
       for (const episode of targets) if (task.stop || !(await produce(session, production, episode))) return;
       completed = true;
-      // An extraction of all kinds is known by its present kind alone, so the others don't follow by themselves.
+      // A resumed extraction of all kinds continues only the kind that was cut off. Tell the user which kinds are left.
       const left = plan && extracts ? missingKinds(targets).map(extractionLabel).join('、') : '';
       if (left) task.message(`${task.text}${left}尚未提取。`);
     }
@@ -230,7 +230,7 @@ export function createRuns(
       draft.studio = { ...studioSettings(draft), splitMethod: 'ai' };
       await host.save();
       plugins.assets.closeShotSkills();
-      // A run takes what is on screen, which must still be what the user pressed the button for.
+      // `run` works on what is shown. Don't run if the user has moved on during the save.
       if (view.step === 'shots' && session.episode() === episode) await run({ resubmit });
     },
   };

@@ -1,5 +1,5 @@
-// The life of a task: at most one of each scope runs, and its plan in the draft says how it ended. A plan that still reads
-// "running" when the page opens was cut off, and is taken up again.
+// Starts and stops tasks. At most one task of each scope runs. Its plan in the draft records how it ended: a plan that is still
+// "running" when the page opens was cut off, and is resumed.
 import { isAssetKind } from '../../../../rules/asset-kinds.ts';
 import { messageOf } from '../../../../rules/failure.ts';
 import { isStop } from '../../../kit/durable-request.ts';
@@ -74,7 +74,7 @@ export async function startTask(
   }
   task.active = false;
   if (task.state === 'running') Object.assign(task, { state: 'finished', badge: '本次处理结束' });
-  // A task that ended at a declined question has nothing to say.
+  // The user declined the question at the start, so there is nothing to report.
   if (task.text === '正在准备当前任务…') task.text = '';
   if (task.plan && !session.closed) {
     task.plan.state = task.error ? 'error' : task.stop ? 'stopped' : 'finished';

@@ -3,12 +3,12 @@ import type { StudioTask } from '../contract.ts';
 
 export const STUDIO_DESCRIPTION_CONCURRENCY = 3;
 
-/** Ends the waiting only. What was sent stays on its holder, to be read again. */
+/** Only stops the waiting. Requests that were sent stay in the draft, and their answers can be read later. */
 export const abortStudioRequests = (task: Pick<StudioTask, 'aborter'>): void => task.aborter.abort(stopError());
 
 /**
- * Works through the items, a few at once. Nothing starts after a stop or the first failure, and the call ends only when every
- * worker has: the task's lock must outlast its last write.
+ * Works through the items, a few at once. Nothing new starts after a stop or the first failure. The call returns only when all
+ * workers have ended, because the task must stay locked until its last write.
  */
 export async function studioWorkQueue<Item>(
   items: readonly Item[],

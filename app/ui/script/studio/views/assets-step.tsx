@@ -1,5 +1,5 @@
-// The step "提取资产": above the line assets are found, below it they get their pictures. The cards and tools are the asset
-// panels'; the runs and their progress are the studio's.
+// The step "提取资产": the extraction at the top, the assets with their pictures below. The asset panels provide the cards and
+// tools; the studio provides the runs and their progress.
 import type { ComponentChildren, VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { ASSET_KIND_LABELS, ASSET_KINDS } from '../../../../rules/asset-kinds.ts';
@@ -218,7 +218,7 @@ function EpisodeCards({ studio }: StudioProps): VNode {
 
 interface AssetsStepProps extends StudioProps {
   modelChoice: ComponentChildren;
-  /** The page's way to pick an episode for extraction, in the view of the whole project. */
+  /** Lets the user pick an episode for extraction while the whole project is shown. */
   extractionEntry: ComponentChildren;
 }
 

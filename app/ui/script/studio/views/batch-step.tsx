@@ -1,4 +1,4 @@
-// The step "批量制作": what would go to the batch runner, to look over before it does.
+// The step "批量制作": lets the user check what will be handed over to the batch runner.
 import type { ComponentChildren, VNode } from 'preact';
 import { studioPromptText } from '../../../../rules/prompt-display.ts';
 import { cut } from '../../../../rules/text.ts';

@@ -1,4 +1,4 @@
-// Every list of the page is a button that opens one searchable dialog of its options.
+// The page's select field: a button that opens a searchable dialog with the options.
 import type { VNode } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { DialogClose, type OpenDialog, openDialog } from '../../../kit/design/dialog.tsx';
@@ -130,7 +130,7 @@ function listOf(select: HTMLSelectElement): OptionList<string> {
 
 const OPENING_KEYS = [' ', 'Enter', 'ArrowDown', 'ArrowUp'];
 
-/** The same dialog for the native lists of an embedded page. Its markup stays as it is: only the opening is taken over. */
+/** Opens the same dialog for the native select fields of an embedded page. The page's markup isn't changed. */
 export function createStudioOptions(): { observe(document: Document): void; close(): void } {
   const observed = new WeakSet<Document>();
   const ended = new AbortController();

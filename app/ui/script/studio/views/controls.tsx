@@ -1,4 +1,4 @@
-// The controls that more than one step, or a step and the intake dialog, have in common.
+// Controls that are used by more than one step, or by a step and the intake dialog.
 import type { ComponentChildren, VNode } from 'preact';
 import { Button, type ButtonProps } from '../../../kit/design/button.tsx';
 import { studioStale } from '../../core/batches.ts';
@@ -17,18 +17,18 @@ export interface StudioProps {
 
 interface ActionProps extends StudioProps {
   id?: string;
-  /** Beside the studio's lock. */
+  /** A further reason to disable the button, besides the studio's lock. */
   disabled?: boolean;
   run(): unknown;
   children: ComponentChildren;
 }
 
-/** A button that rests while the studio is locked, and shows its own failure. */
+/** A button that is disabled while the studio is locked, and shows its own failure. */
 export function Action({ studio, run, disabled, ...button }: ActionProps & Omit<ButtonProps, 'disabled'>): VNode {
   return <Button {...button} disabled={disabled || studio.locked()} onClick={() => studio.attempt(run)} />;
 }
 
-/** The same as an entry of "更多". */
+/** `Action` as an entry of the menu "更多". */
 export function MenuAction({ studio, run, disabled, ...entry }: ActionProps & { 'aria-haspopup'?: 'dialog' }): VNode {
   return <button type="button" {...entry} disabled={disabled || studio.locked()} onClick={() => studio.attempt(run)} />;
 }
@@ -55,7 +55,7 @@ export function isOutdated(studio: Studio): boolean {
   return batch?.complete === true && batch.method !== 'manual' && studioStale(batch, episode, studio.draft());
 }
 
-/** Goes on with an unfinished split. `renews`: also replaces an outdated one. */
+/** Continues an unfinished split. With `renews`, the button also replaces an outdated one. */
 export function SplitRunButton({
   studio,
   kind,

@@ -1,4 +1,4 @@
-// What the page mounts of the studio.
+// The studio's views that the rest of the page uses.
 export { AssetsStep } from './assets-step.tsx';
 export { BatchPreview, BatchTools } from './batch-step.tsx';
 export { Choice } from './choice.tsx';

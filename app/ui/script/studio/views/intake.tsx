@@ -1,4 +1,4 @@
-// The studio's controls in the intake dialog: which episode, which way it takes, and the settings of its AI split.
+// The studio's controls in the intake dialog: the episode, whether it is adapted or split directly, and the AI split's settings.
 import type { ComponentChildren, VNode } from 'preact';
 import { Field } from '../../../kit/design/field.tsx';
 import { Icon } from '../../../kit/design/icon.tsx';
@@ -157,7 +157,7 @@ export function AiStoryboard({ studio, modelChoice }: StudioProps & { modelChoic
   );
 }
 
-/** The ways on from an episode whose screenplay is ready. */
+/** The buttons for the next step, once the episode's screenplay is ready. */
 export function SourceActions({ studio }: StudioProps): VNode | null {
   const { navigation, session } = studio;
   const hasShots = Boolean(studio.episode()?.shots?.length);

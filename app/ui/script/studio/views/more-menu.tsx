@@ -2,7 +2,7 @@ import type { ComponentChildren, VNode } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { Icon } from '../../../kit/design/icon.tsx';
 
-/** "更多": the rarer actions of a bar, as plain buttons. They stay in the page while it is closed, and follow every redraw. */
+/** "更多": a menu of a bar's less used buttons. They stay in the page while the menu is closed, and follow every redraw. */
 export function MoreMenu({ id, label, children }: { id?: string; label?: string; children: ComponentChildren }): VNode {
   const menu = useRef<HTMLDetailsElement>(null);
   const holds = (target: EventTarget | null) => target instanceof Node && Boolean(menu.current?.contains(target));
@@ -19,7 +19,7 @@ export function MoreMenu({ id, label, children }: { id?: string; label?: string;
     return () => ended.abort();
   }, []);
 
-  // Before the button's own handler, so that a dialog which it opens gives the focus back to the heading.
+  // Runs before the button's own handler: a dialog that the button opens then gives the focus back to this menu's heading.
   const chosen = (event: MouseEvent) => {
     if ((event.target as Element).closest('button:enabled')) close(holds(document.activeElement));
   };

@@ -1,4 +1,4 @@
-// The storyboard of one episode. A shot reads from left to right: material, source, description.
+// The shot cards of one episode. Each card shows, from left to right, the assets' pictures, the source text and the description.
 import type { VNode } from 'preact';
 import { useMemo, useState } from 'preact/hooks';
 import { studioShotDescription } from '../../../../rules/prompt-display.ts';
@@ -13,7 +13,7 @@ import type { StudioProps } from './controls.tsx';
 
 const SHOTS_AT_ONCE = 50;
 const MATERIAL_SHOWN = 4;
-/** More than the three lines of a card can show. A hand-split shot may be as long as its episode. */
+/** Characters of a text on a card, which has room for three lines. A hand-split shot may be as long as its episode. */
 const EXCERPT = 400;
 
 const STATES = {
@@ -22,7 +22,7 @@ const STATES = {
   empty: { label: '待生成', badge: 'badge plain' },
 };
 
-/** The episode's assets as its shots see them. Made anew only when they, or the shots, have changed. */
+/** The episode's assets and scene headings, by which a shot finds its own. Made again only when assets or shots change. */
 interface Cast {
   assets: StudioAsset[];
   sceneHeadings: Map<string, string[]>;
@@ -34,7 +34,7 @@ function assetsOfShot(shot: StudioShot, { assets, sceneHeadings }: Cast): Set<st
   return new Set(matchStudioShotAssetsWithContext(assets, text, shot.text, sceneHeadings.get(shot.id)).map(asset => asset.id));
 }
 
-/** What the batch runner will show the video model for this shot, the scene first. */
+/** The assets that the batch runner will show the video model for this shot, the scene first. */
 function Material({ studio, shot, cast, assets }: StudioProps & { shot: StudioShot; cast: Cast; assets: StudioAsset[] }): VNode {
   const { AssetPicture } = studio.plugins.assets;
   const bound = useMemo(() => assetsOfShot(shot, cast), [shot, shot.prompt, shot.assetIds, cast]);
@@ -71,7 +71,7 @@ interface ShotCardProps extends StudioProps {
   locked: boolean;
 }
 
-/** Drawn anew only when something that it shows has changed: the page redraws at every line of a task's progress. */
+/** Redrawn only when something that it shows has changed, because the page redraws at every line of a task's progress. */
 function ShotWords({ studio, episode, shot, index, locked }: ShotCardProps): VNode {
   const description = studioShotDescription(shot, episode);
   const action = describeLabel(episode, shot);

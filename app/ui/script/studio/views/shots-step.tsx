@@ -33,7 +33,7 @@ function ShotTools({ studio }: StudioProps): VNode {
   const episode = studio.episode();
   const hasShots = Boolean(episode?.shots?.length);
   const batch = episode?.shotBatch;
-  /** No model is asked for shots that the user cuts. */
+  /** Shots that the user split by hand are outdated. They are split by hand again, without a model. */
   const isCutOutdated = batch?.method === 'manual' && studioStale(batch, episode, draft);
   const unfinished = batch?.complete === false || isOutdated(studio) || isCutOutdated;
   const { Button: RepairButton } = studio.plugins.repair;
@@ -104,7 +104,7 @@ function ShotTools({ studio }: StudioProps): VNode {
   );
 }
 
-/** For an episode without shots. One with an adapted screenplay has the same two buttons on its sheet. */
+/** For an episode without shots. An adapted screenplay shows the same two buttons itself. */
 function SplitChoice({ studio, episode }: StudioProps & { episode: StudioEpisode | undefined }): VNode | null {
   if (episode?.shots?.length || episode?.adaptation?.applied || studio.view.aiOpen) return null;
   const { navigation } = studio;
@@ -190,7 +190,7 @@ function EpisodeGroups({ studio, selected }: StudioProps & { selected: StudioEpi
 export function ShotsStep({ studio, screenplay }: StudioProps & { screenplay: ComponentChildren }): VNode {
   const episode = studio.episode();
   const awaitsFirstShots = studio.view.aiOpen && !episode?.shots?.length;
-  // Behind the intake dialog, where the page redraws at every keystroke, the cards follow only a change of the shots.
+  // While the intake dialog covers the cards, the page redraws at every keystroke. So redraw the cards only if the shots change.
   const covered = studio.plugins.workbench.intakeMode() !== null;
   const groups = useMemo(
     () => episode && <EpisodeGroups studio={studio} selected={episode} />,

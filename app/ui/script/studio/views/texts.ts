@@ -47,7 +47,7 @@ export function assetProgressLabel(session: StudioSession, episode: StudioEpisod
   return plan?.state === 'stopped' || task?.stop ? '已停止等待 · 原请求已保留' : '提取尚未完成 · 查看进度 / 核对原请求';
 }
 
-/** All its shots are cut and described: its videos can be made. */
+/** True when all shots are split and described, so that their videos can be made. */
 export function isReadyForBatch(episode: StudioEpisode | undefined): boolean {
   const { shots = [], shotBatch } = episode ?? {};
   const isDescribed = shots.every(shot => !shot.request && studioShotDescription(shot, episode));
@@ -109,7 +109,7 @@ function modelLabel(session: StudioSession): string {
   return session.view.step === 'assets' ? '资产提取模型' : '分镜切分 · 推理模型';
 }
 
-/** What the page's source editor says, by the way that the current episode takes. */
+/** The texts of the page's source editor. They depend on whether the episode is adapted or split directly. */
 export function sourceTexts({ session }: { session: StudioSession }) {
   const draft = session.draft();
   const episode = session.episode();

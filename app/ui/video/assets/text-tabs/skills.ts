@@ -1,4 +1,4 @@
-// The asset library's Skill tab. The library belongs to the account, so a change of project leaves it as it is.
+// The asset library's Skill tab. Skills belong to the account, so switching the project doesn't change the list.
 import './text-tabs.css';
 import { onPageEvent } from '../../../../rules/events.ts';
 import { Failure } from '../../../../rules/failure.ts';
@@ -13,7 +13,7 @@ import { mountSkillLibrary, type SkillLibraryView } from '../../../kit/skills/vi
 import { SAVED_FILES } from '../../../kit/trash.ts';
 import { assetLibraryType } from '../helpers.ts';
 
-/** The library is read after every change, and its Skills may bring megabytes. */
+/** Caches the list of the library, because it is read after every change, and its Skills may be many megabytes. */
 const savedFiles = assetPages();
 
 interface SkillTab {
@@ -57,20 +57,20 @@ function mount(owner: string, root: HTMLElement): SkillTab {
     session.message('');
   }
   const view = mountSkillLibrary({ root, session, refresh, getAssets: () => assets, formClosed: () => void show() });
-  // The sync reads the list too, but only once the cloud has answered.
+  // The sync also reads the list, but only after the cloud has answered.
   const read = async () => {
     await refresh();
     await view.sync();
   };
-  // The asset library asks with each of its drawings; reading every time would wipe the message of what was just done. And it
-  // would take a form out of use while the user types in it.
+  // The asset library calls this every time it draws. Reading each time would clear the last message, and would disable a form
+  // while the user types in it.
   const show = async () => {
     if (isStale && !view.isEditing() && !root.closest('[hidden]')) await session.run(read, '正在读取个人库…');
   };
   const markStale = () => {
     isStale = true;
   };
-  // Coming back to the tab reads and syncs anew.
+  // Leaving the tab marks the list as out of date, so coming back reads and syncs it again.
   const watch = new IntersectionObserver(seen => (seen.at(-1)?.isIntersecting ? void show() : markStale()));
   watch.observe(root);
   session.signal.addEventListener('abort', () => watch.disconnect());

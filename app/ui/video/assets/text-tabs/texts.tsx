@@ -41,7 +41,7 @@ export function installTextTab(): void {
   const loads = latest();
   let texts: LibraryAsset[] = [];
   let search = '';
-  /** Said instead of the count. */
+  /** Shown instead of the count. */
   let status = '';
   const panel = () => document.getElementById('projectTextPanel');
 

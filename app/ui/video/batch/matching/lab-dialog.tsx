@@ -181,7 +181,7 @@ function LabView({ lab, close }: { lab: ReferenceMatchLab; close(): void }): VNo
   );
 }
 
-/** Gives the function that opens the dialog. Later openings show it as it was left. */
+/** Returns a function that opens the dialog. The dialog keeps its content from one opening to the next. */
 export function referenceMatchLab(target: LabTarget): () => void {
   let lab: ReferenceMatchLab | undefined;
   let dialog: OpenDialog | undefined;

@@ -15,13 +15,13 @@ import { isImageFile } from '../../files/kinds.ts';
 import { automationSubjectInfo } from '../../tasks/batch-subject.ts';
 import { manualBatchPrompts } from '../splitting/by-markers.ts';
 
-/** Whoever opens the trial: where its prompt and pictures come from, and where confirmed pictures go. */
+/** Provides the trial's prompt and pictures, and takes the pictures that the user has confirmed. */
 export interface LabTarget {
   segments(): string[];
   markers(): { start?: string; end?: string };
   assets(): readonly PageAsset[];
   reloadAssets(): Promise<unknown>;
-  /** Its run is active, or has submitted tasks. */
+  /** True once the target's batch runs or has submitted tasks. Pictures can't be applied then. */
   isLocked(): boolean;
   apply(result: { parts: { text: string; images: PageAsset[] }[]; mode: MatchMode; label: string; message: string }): void;
 }
@@ -43,7 +43,7 @@ interface LabInput {
 
 export interface LabPart extends MatchResult<LabAsset> {
   text: string;
-  /** Matches that the user has taken the tick from, by asset id. */
+  /** Matches that the user has unticked, by asset id. */
   declined: Set<string>;
 }
 
@@ -64,7 +64,7 @@ export class ReferenceMatchLab {
   input: LabInput;
   parts: LabPart[] | undefined;
   status = '';
-  /** Addresses that were made here for previews. */
+  /** Blob addresses made for previews. `change` revokes those that are no longer shown. */
   private readonly made = new Set<string>();
   private reading: File | undefined;
 
@@ -103,7 +103,7 @@ export class ReferenceMatchLab {
     return address;
   }
 
-  // ---- What is tried
+  // ---- Prompt and pictures
 
   loadSample(): void {
     const assets = [labAsset('demo-role', '林川', '', '林公子'), labAsset('demo-scene', '竹林'), labAsset('demo-prop', '青霜剑')];
@@ -203,7 +203,7 @@ export class ReferenceMatchLab {
     );
   }
 
-  /** Hands the confirmed pictures to the target, and tells whether it has them. Nothing is submitted. */
+  /** Hands the confirmed pictures to the target, without submitting anything. Returns whether that worked. */
   async apply(): Promise<boolean> {
     const { parts: tried, target } = this;
     const refuseLocked = () => {

@@ -14,13 +14,13 @@ test.each<[string, MatchMode, string[], string[]]>([
   ['林公子与 ann，剑。剑客', 'full', ['Ann', '林川', '剑'], ['剑客 ambiguous']],
   ['林川 @{雨 夜} @图1，图片2=@，@门 @门 @路人', 'explicit', ['雨 夜'], ['门 ambiguous', '路人 missing']],
   ['@Ann', 'strict', ['林川'], ['林公子 missing']],
-])('what %j names in mode %s', (text, mode, matches, issues) => {
+])('finds the assets that %j names in mode %s', (text, mode, matches, issues) => {
   const result = matchReferenceCandidates(text, ASSETS, { mode, strictNames: ['林川', '林公子'] });
   expect(result.matches.map(({ asset }) => asset.name)).toEqual(matches);
   expect(result.issues.map(({ name, status }) => `${name} ${status}`)).toEqual(issues);
 });
 
-test("the trial hands on only the library's pictures that kept their tick", async () => {
+test('the trial applies only library pictures that are still ticked', async () => {
   const library: PageAsset[] = ['林川', '竹林'].map(name => ({ id: name, name }));
   const apply = vi.fn();
   const target = {

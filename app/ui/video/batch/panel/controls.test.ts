@@ -7,7 +7,7 @@ import { BatchRun } from '../run/run.ts';
 import { BatchSession } from '../session.ts';
 import { noticeLine, type Standing } from './controls.ts';
 
-test('a broken line is told of until it is mended, whatever is prepared meanwhile', () => {
+test('while the cloud is unreachable, the notice line says so, even after a newer notice', () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   const session = new BatchSession();
   const run = new BatchRun(session, () => {});
@@ -32,7 +32,7 @@ test.each<[ids: (string | undefined)[], running: boolean, said: RegExp]>([
   [['lost', 'saved'], false, /^1 镜已过期.*。1 镜已完成/],
   [['lost', undefined], false, /^1 镜已过期[^。]*。$/],
   [['lost', undefined], true, /^已准备好$/],
-])('of the shots %j, with a run under way or not (%s), the notice tells %s', (ids, running, said) => {
+])('for the shots %j, with a run under way or not (%s), the notice says %s', (ids, running, said) => {
   const settings = { model: 'a', resolution: '720p', ratio: '16:9', duration: 5, concurrency: 2 };
   const shots = ids.map((taskId, index) => ({ id: String(index), title: '', text: '雨', taskId }));
   const batch = { ...freshBatch('demo', '', settings), shots };

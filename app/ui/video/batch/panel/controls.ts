@@ -1,4 +1,4 @@
-// What the panel says about a batch and what may be pressed: worked out anew at every drawing, from the record and the tasks.
+// What the panel says about a batch and which buttons work. Computed from the record and the tasks each time the panel is drawn.
 import type { ShotPlan } from '../../planning/shot-plan.ts';
 import { FINAL_STATUSES } from '../../submit/batch/pacing.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
@@ -11,7 +11,7 @@ export interface Standing extends BatchProgress {
   batch: BatchRecord;
   busy: boolean;
   running: boolean;
-  /** Why the run stands still for now. */
+  /** Why the run is waiting, or an empty text. */
   delay: string;
   /** The video page is clearing its task list. */
   clearing: boolean;
@@ -66,7 +66,7 @@ function results({ batch, taskFor }: Standing) {
   };
 }
 
-/** Once every shot has its outcome: how many, and where to look. Videos that are lost are named as soon as nothing runs. */
+/** Counts failed, expired and completed shots once all are final. Before that, only expired ones, and only while nothing runs. */
 function outcome(standing: Standing): string {
   const { areFinal, failed, expired, done } = results(standing);
   const lost = expired ? `${expired} 镜已过期，云端视频未能保存到本项目，可重新生成。` : '';
@@ -75,7 +75,10 @@ function outcome(standing: Standing): string {
   return `${failures}${lost}${done ? `${done} 镜已完成，视频自动保存到本项目，可在“作品中心”查看。` : ''}`;
 }
 
-/** What holds for the batch as it stands takes the place of what the last action said in passing. */
+/**
+ * Picks one text, in this order: why the run is waiting; an error or the answer to a click; the batch's state; a plain notice.
+ * While an operation is busy, a plain notice comes before the state.
+ */
 export function noticeLine(standing: Standing, notice: BatchNotice): string {
   const { batch, busy, delay, continuationShots } = standing;
   if (delay) return delay;

@@ -1,4 +1,4 @@
-// Opens the batch panel for the current project, keeps it drawn, and keeps the run's two timers going from then on.
+// Opens the batch panel for the current project and redraws it. From the first opening on, two timers drive the run.
 import { render } from 'preact';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { shared } from '../../../../rules/queue.ts';
@@ -31,7 +31,7 @@ export class BatchDialog {
   private readonly source: BatchSource;
   private readonly review: ShotReview;
   private panel: BatchFloatingPanel | undefined;
-  /** Whoever asks while the batch is being read waits for that reading. */
+  /** Calls that come while the same batch is still being read wait for that reading. */
   private readonly reading = shared<void>();
   private signature = '';
 
@@ -50,7 +50,7 @@ export class BatchDialog {
     session.onChange(() => this.draw());
   }
 
-  /** Resolves when the batch is shown. A failure is told on the screen and never passed on. */
+  /** Resolves when the batch is shown. Never rejects: a failure is shown to the user. */
   async open(): Promise<void> {
     try {
       const projectId = requireGenerationProject();
@@ -85,7 +85,7 @@ export class BatchDialog {
     const isWanted = session.watch();
     if (!batch) return;
     if (batch.mode === 'ai') void this.source.picker.load();
-    // What is read here is needed whatever the user has begun meanwhile; only the closing words may be out of date.
+    // Keep the results even if the user has started something else by now. Only the final message may no longer apply.
     const readCatalog = async () => {
       const { models } = await videoServiceCatalog(owner);
       if (signedInName() === owner) session.catalog = models;
@@ -114,14 +114,14 @@ export class BatchDialog {
 
   private refresh(): void {
     const { session, run, panel } = this;
-    // The script workbench's frame isn't told when it leaves the view.
+    // The video page inside the script workbench isn't told when the workspace hides it. So it checks here, once a second.
     void run.letGo();
     processFallbacks(run);
     const batch = session.current;
     if (!batch) this.leaveScope();
     if (!batch || !(panel?.open || panel?.minimized || run.isOn(batch))) return;
     try {
-      // Another page may be running this batch, and a shot may have become free.
+      // Take over tasks that another page has made for the shots, and free shots whose tasks will never be sent.
       if (!session.busy) session.newest();
       void session.seekTasks(run.preview.visible(batch));
     } catch (error) {
@@ -132,7 +132,7 @@ export class BatchDialog {
     this.signature = signature;
   }
 
-  /** Everything that the panel shows and that changes without its doing. */
+  /** Everything that the panel shows and that can change without an action in the panel. */
   private signatureOf(batch: BatchRecord): string {
     const taskFor = taskFinder(batch);
     const shots = batch.shots.map(shot => [shot.taskId, taskFor(shot)?.status, taskFor(shot)?.error, isExpired(taskFor(shot))]);
@@ -142,7 +142,7 @@ export class BatchDialog {
     return JSON.stringify([shots, tasks, taskList.taskClearInFlight, this.run.isRunning(batch), this.run.generatorSettings()]);
   }
 
-  /** The account or the project is another one now: nothing that was begun for the batch goes on. */
+  /** Stops the work on the batch after the account or the project has changed. */
   private leaveScope(): void {
     this.session.interrupt();
     this.source.recognition?.abort();

@@ -20,7 +20,7 @@ const ARROWS: Record<string, [x: number, y: number]> = {
   ArrowDown: [0, 1],
 };
 
-/** In a window that is too small the left and the upper edge win. */
+/** Keeps the box inside the window. If the window is too small, the left and the top edge stay visible. */
 const inWindow = ({ x, y, width, height }: Box): Box => ({
   x: Math.max(EDGE, Math.min(x, innerWidth - width - EDGE)),
   y: Math.max(EDGE, Math.min(y, innerHeight - height - EDGE)),
@@ -33,7 +33,7 @@ const boxOf = (element: Element): Box => {
   return { x, y, width, height };
 };
 
-/** Tells how far the pointer has come from its press, until it is let go. */
+/** Reports how far the pointer has moved since the press, until it is released. */
 function followPointer(press: PointerEvent, moved: (x: number, y: number) => void): void {
   const handle = press.currentTarget as HTMLElement;
   const drag = new AbortController();
@@ -44,7 +44,7 @@ function followPointer(press: PointerEvent, moved: (x: number, y: number) => voi
 
 interface PanelHost {
   onRestore(): void;
-  /** Before the panel goes, into the dock or altogether. */
+  /** Called before the panel is minimised or hidden. */
   onLeave(): void;
 }
 

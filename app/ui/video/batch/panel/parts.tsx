@@ -7,7 +7,7 @@ import { assetThumbnailCache, thumbnailSource } from '../../assets/thumbnails.ts
 import { mediaIcon } from '../../composer/tags.ts';
 import { batchMediaType } from '../../planning/shot-plan.ts';
 
-/** Until its small copy has come, a picture is an empty place of its size. */
+/** Shown until the picture's thumbnail has loaded. */
 const NO_PICTURE = 'data:image/svg+xml,%3Csvg xmlns="http://www.w3.org/2000/svg"/%3E';
 
 function Picture({ source }: { source: string }): VNode {
@@ -41,7 +41,7 @@ export function Thumb({ asset }: { asset: PageAsset | undefined }): VNode | null
   return type === 'image' ? <Picture source={thumbnailSource(asset)} /> : <Icon name={mediaIcon(type)} class="batch-thumb" />;
 }
 
-/** The panel is drawn anew while a batch runs. What is being typed stays until the value itself changes. */
+/** Redrawing the panel during a run keeps what the user is typing, until the value itself changes. */
 function useTyped<Field extends HTMLInputElement | HTMLTextAreaElement>(text: string) {
   const field = useRef<Field>(null);
   useLayoutEffect(() => {
@@ -52,7 +52,7 @@ function useTyped<Field extends HTMLInputElement | HTMLTextAreaElement>(text: st
 
 interface Committed {
   text: string;
-  /** When the field is left with another text. */
+  /** Called when the user has changed the text and leaves the field. */
   onCommit(text: string): void;
 }
 type Native<Tag extends 'input' | 'textarea'> = Pick<ComponentProps<Tag>, 'id' | 'disabled' | 'placeholder' | 'aria-label'>;

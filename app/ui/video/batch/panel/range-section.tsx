@@ -18,7 +18,10 @@ interface Props {
 const LONGEST_TITLE = 36;
 /** With more shots than this the strip has no room for a gap between them. */
 const MOST_WITH_GAPS = 60;
-/** The browser measures every entry of a list that it lays out: a longer one gets its entries when the user turns to it. */
+/**
+ * A longer list gets all its options only when the user turns to it: the browser measures every option each time it lays out
+ * the list.
+ */
 const MOST_AT_ONCE = 100;
 const KINDS = { image: '图片', audio: '音频', video: '视频' };
 

@@ -168,7 +168,7 @@ export function SourceSection(props: Props & { openLibrary(): void }): VNode {
   );
 }
 
-/** A backup model that is no longer sold stays chosen, and says what it is. */
+/** A chosen backup model that is no longer sold stays in the list, marked as unavailable. */
 function fallbackEntries({ fallbackModel = '', fallbackResolution = '' }: BatchRecord, catalog: readonly VideoServiceModel[]) {
   const entry = (label: string, model: string, resolution: string, disabled = false) => ({
     value: `${model} ${resolution}`.trim(),

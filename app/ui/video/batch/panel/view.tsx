@@ -1,4 +1,4 @@
-// The batch panel is a composer that floats: what the user says scrolls, what it costs stays.
+// The batch panel. Document, backup model and range scroll; the cost and the start button always stay visible below them.
 import './panel.css';
 import type { VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
@@ -20,7 +20,7 @@ import { FallbackSection, SourceSection } from './source-section.tsx';
 export interface PanelProps {
   standing: Standing;
   project: string;
-  /** A task of the batch is not yet over. */
+  /** A task of the batch may still give a video, or its outcome is unknown. */
   hasOpenTasks: boolean;
   session: BatchSession;
   source: BatchSource;
@@ -36,7 +36,7 @@ const RESIZING = '拖动或方向键调整大小；双击或 Home 键恢复紧�
 
 function Summary({ standing, session, run, openReview }: PanelProps): VNode {
   const { batch, taskFor, failures } = standing;
-  // Shots that are still being planned are counted when they are.
+  // Shots without a finished plan are left out until their plan is ready.
   const statuses = batch.shots.flatMap(shot => {
     const plan = shot.taskId ? undefined : session.plans.peek(shot);
     return shot.taskId || plan ? [shotStatus(shot, taskFor(shot), plan)] : [];
@@ -78,7 +78,7 @@ function Summary({ standing, session, run, openReview }: PanelProps): VNode {
   );
 }
 
-/** By the settings of the last run, or the composer's. The model dialog names the price that is paid. */
+/** An estimate from the settings of the last run, or else of the composer. The model dialog shows the price of the run itself. */
 function Cost({ standing: { batch, rangeError, pending, continuationShots }, session, run }: PanelProps): VNode | null {
   const count = pending.length + continuationShots.length;
   if (rangeError && batch.shots.length) return <p class="batch-cost batch-wrong">{rangeError}</p>;
@@ -137,7 +137,7 @@ export function Panel(props: PanelProps): VNode {
   const { standing, project, hasOpenTasks, session, source, panel, openLibrary } = props;
   const { batch, busy, running } = standing;
   const projectLine = `${project} · 使用本项目素材，视频自动保存到本项目`;
-  // In a low window the range comes to stand above its estimate as soon as there are shots.
+  // As soon as there are shots, scroll down to the range: in a low window it would be out of view.
   const body = useRef<HTMLDivElement>(null);
   const hasShots = batch.shots.length > 0 && !batch.dirty;
   useLayoutEffect(() => {

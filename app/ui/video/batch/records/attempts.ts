@@ -1,5 +1,5 @@
-// What a new paid attempt may be made for. Only a confirmed failure leads to one, and a failed task to at most one that the user
-// has not asked for. A task whose outcome is uncertain is never a failure here.
+// Decides when a shot may be paid for again. By itself a run pays again only after a confirmed failure, and at most once for each
+// failed task. A task whose outcome is uncertain never counts as failed here.
 import { Failure } from '../../../../rules/failure.ts';
 import { taskPrice } from '../../../../rules/prices.ts';
 import { own } from '../../../../rules/records.ts';
@@ -7,7 +7,7 @@ import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
 import type { TaskOptions } from '../../tasks/record.ts';
 import { type BatchControl, type BatchRecord, type BatchShot, replaceShotTask, taskIdsOf } from './batch.ts';
 
-/** What these rules read of a task. */
+/** The parts of a task that these rules use. */
 export interface Attempt {
   localId: string;
   status: string;
@@ -25,7 +25,10 @@ export interface Attempt {
 export const hasFailed = (task: { status: string } | undefined): boolean =>
   task?.status === 'failed' || task?.status === 'submit_failed';
 
-/** The cloud has removed the finished video before it was on the disk. Only the user may have it made again, never a run by itself. */
+/**
+ * The cloud has removed the finished video before it was saved on this computer. The video was paid for, so a run never orders it
+ * again by itself. Only the user may.
+ */
 export const isExpired = (task: Pick<Attempt, 'status' | 'localResult'> | undefined): boolean =>
   task?.status === 'succeed' && task.localResult?.state === 'expired';
 
@@ -43,7 +46,7 @@ export function needsBatchFallback(task: Attempt, control: BatchControl): boolea
 
 export type RunOptions = Required<Pick<TaskOptions, 'model' | 'resolution' | 'video_aspect_ratio' | 'duration_ms'>>;
 
-/** The first model's advanced options are never carried over. */
+/** Leaves out the advanced options: they belong to the first model. */
 export function batchFallbackOptions(
   task: { options: TaskOptions },
   model: VideoServiceModel | undefined,
@@ -63,7 +66,7 @@ export function batchFallbackOptions(
 
 type Priced = Pick<VideoServiceModel, 'billingMode' | 'variants'>;
 
-/** The price of `count` tasks; nothing for a resolution that the model doesn't list. */
+/** The price of `count` tasks; 0 for a resolution that the model doesn't list. */
 export const batchFallbackCost = ({ billingMode, variants }: Priced, options: TaskOptions, count = 1): number =>
   taskPrice(
     { billingMode, variants },
@@ -83,7 +86,7 @@ export function batchRunShots(batch: Pick<BatchRecord, 'shots' | 'runScope' | 'r
   return shots.slice(from - 1, to);
 }
 
-/** What these rules read of a batch. A pass over its failed tasks needs no shots. */
+/** The parts of a batch that these rules use. `shots` may be missing when only failed tasks are looked for. */
 export type AttemptedBatch = Pick<BatchRecord, 'id' | 'projectId' | 'execution'> & Partial<Pick<BatchRecord, 'shots'>>;
 
 /** The tasks of one batch, and how they follow from each other. */
@@ -91,8 +94,8 @@ export class BatchAttempts<T extends Attempt> {
   readonly tasks: T[];
   private readonly byId: Map<string, T>;
   /**
-   * Regenerations, retries and fallbacks, by the task that they were made for. Not all name the batch: one that the user has
-   * edited doesn't, nor does one that came from the cloud's history.
+   * Regenerations, retries and fallbacks, by the id of the task that they were made for. Some are missing in `tasks`, because
+   * they don't name their batch: those that the user has edited on a card, and those that came from the cloud's history.
    */
   private readonly successors = new Map<string, T[]>();
 
@@ -119,7 +122,7 @@ export class BatchAttempts<T extends Attempt> {
     return this.byId.has(localId);
   }
 
-  /** A task may still give a video, or nobody knows yet what has become of it. */
+  /** Whether any task may still give a video, or has an unknown outcome. */
   get areOpen(): boolean {
     return this.tasks.some(task => !isConfirmedFailure(task) && task.status !== 'succeed' && task.status !== 'cancelled');
   }
@@ -139,7 +142,10 @@ export class BatchAttempts<T extends Attempt> {
     return Boolean(failed) && this.relatedIds(shot).every(id => isExpired(this.byId.get(id)) || this.isOver(id));
   }
 
-  /** Neither the task nor a fallback of it that this page can't see may still give a video. */
+  /**
+   * True when the task has failed, was cancelled or isn't known to this page, and no fallback that this page doesn't know may
+   * still give a video.
+   */
   private isOver(id: string): boolean {
     const task = this.byId.get(id);
     if (task && !isConfirmedFailure(task) && task.status !== 'cancelled') return false;
@@ -151,19 +157,19 @@ export class BatchAttempts<T extends Attempt> {
   private isGivenUp = (id: string) => own(this.control.fallbackAttempts ?? {}, id)?.status === 'manual-retry';
 
   /**
-   * The failed tasks that are due for the backup model. One that has a successor has had its second attempt: the user has
-   * regenerated it, or its reservation had not reached the disk when the power went.
+   * The failed tasks that the backup model should try now. A task with a successor has had its second attempt, even if the
+   * control record doesn't say so: the user has made it again, or the power failed before that record was on the disk.
    */
   dueForFallback(choice: BatchControl = {}): T[] {
     const control = { ...this.control, ...choice };
     return this.tasks.filter(task => needsBatchFallback(task, control) && !this.successors.has(task.localId));
   }
 
-  /** Frees the shots whose tasks will never be sent, and tells whether there were any. */
+  /** Frees the shots whose tasks were given up, so that they can get another. Returns whether there were any. */
   free(shots: readonly BatchShot[]): boolean {
     const freed = shots.filter(shot => {
       const task = shot.taskId ? this.byId.get(shot.taskId) : undefined;
-      // By itself a shot goes to the backup model only once.
+      // A given-up fallback stays with its shot. If not, the run would make a new task, which could go to the backup model again.
       const isOpen = shot.taskId && this.isGivenUp(shot.taskId) && !task?.automationReferences?.fallbackOf;
       return isOpen && this.relatedIds(shot).every(id => this.isOver(id));
     });
@@ -171,7 +177,7 @@ export class BatchAttempts<T extends Attempt> {
       const id = shot.taskId ?? '';
       const wasDeleted = own(this.control.fallbackAttempts ?? {}, id)?.deleted ?? !this.byId.has(id);
       replaceShotTask(shot, undefined);
-      // What the user has deleted waits for the next start.
+      // The user has deleted the shot's card, so this run doesn't make the shot again. The next run does.
       if (wasDeleted && this.batch.execution)
         this.batch.execution.errors[shot.id] = shot.preparationError = '任务已删除，下次运行时重新提交';
     }
@@ -179,8 +185,8 @@ export class BatchAttempts<T extends Attempt> {
   }
 
   /**
-   * Gives shots back the tasks that were made for them, and tells whether there were any. The task list is on the disk before
-   * anything is sent, while the batch record follows a moment later: after a power cut only the task knows that its shot is paid.
+   * Gives shots the tasks that were made for them, and returns whether any shot lacked one. The task list is stored before
+   * anything is sent, the batch record a moment later. So after a power cut only the task may know that its shot is paid for.
    */
   reunite(shots: readonly BatchShot[]): boolean {
     let found = false;
@@ -200,7 +206,7 @@ export class BatchAttempts<T extends Attempt> {
     return found;
   }
 
-  /** What the user has made anew from a card, for a shot that has no video and waits for none. */
+  /** The task that the user has made again from a card, for a shot that has no video and isn't waiting for one. */
   private successorOf(shot: BatchShot): string | undefined {
     const current = this.byId.get(shot.taskId ?? '');
     if (shot.taskId && !isConfirmedFailure(current) && !isExpired(current)) return undefined;
@@ -211,13 +217,14 @@ export class BatchAttempts<T extends Attempt> {
     });
     const hasVideo = (task: T) => task.status === 'succeed' && !isExpired(task);
     const best = successors.find(hasVideo) ?? successors.find(task => !isExpired(task));
-    // Also a video that is lost was paid for: only the user has it made again.
+    // An expired video was paid for too. A shot without a task takes it, so that no run orders the video again by itself.
     return (best ?? (shot.taskId ? undefined : successors[0]))?.localId;
   }
 
   /**
-   * The user has made a card anew. If it is one of a shot without a video, the new task is the shot's from now on. Gives the
-   * shot's earlier tasks: no page may send them any more, or try the backup model for them.
+   * Called when the user has made a card again. If the card's shot has no video and isn't waiting for one, the new task becomes
+   * the shot's task. Returns the earlier tasks that must be given up: no page may send them any more, or try the backup model
+   * for them.
    */
   follow(shots: readonly BatchShot[], localId: string): string[] {
     const shot = shots.find(one => this.relatedIds(one).includes(localId));
@@ -226,7 +233,7 @@ export class BatchAttempts<T extends Attempt> {
     if (!shot || isServed) return [];
     const earlier = taskIdsOf(shot).filter(id => id !== localId);
     if (shot.taskId !== localId) replaceShotTask(shot, localId);
-    // A task that this page doesn't know may wait in another one.
+    // A task that this page doesn't know may still wait in another page.
     return earlier.filter(id => !this.byId.has(id) || isConfirmedFailure(this.byId.get(id)));
   }
 }

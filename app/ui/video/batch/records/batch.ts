@@ -33,7 +33,7 @@ export interface BatchExecution {
   items: { id: string; fingerprint: string }[];
   /** Why a shot could not be prepared in this run, by shot id. */
   errors: Record<string, string>;
-  /** Milliseconds. The later run counts in every page; older records lack it. */
+  /** Milliseconds since 1970. If two pages have started a run, the later run counts in both. Missing in older records. */
   startedAt?: number;
 }
 
@@ -64,7 +64,7 @@ export interface BatchRecord {
   settings: BatchSettings;
   fileLabel?: string;
   fallbackModel?: string;
-  /** Empty: the failed task's own, where the backup model offers it. */
+  /** Empty means the failed task's resolution, or the backup model's first one if it doesn't offer that. */
   fallbackResolution?: string;
   execution?: BatchExecution;
   runScope?: 'all' | 'range';
@@ -90,9 +90,12 @@ export interface BatchControl {
   concurrency?: number;
   fallbackModel?: string;
   fallbackResolution?: string;
-  /** Changes with each hand-over and each start of a storyboard that has taken this batch's place. */
+  /**
+   * Gets a new value each time a storyboard that replaces this batch is imported or started. Waiting cards that were let through
+   * under an older value are then held.
+   */
   replacement?: string;
-  /** By the failed task's local id. An entry is never removed: it alone ends the fallbacks of that task. */
+  /** By the failed task's local id. Entries are never removed: without its entry a task could go to the backup model again. */
   fallbackAttempts?: Record<string, FallbackAttempt>;
 }
 
@@ -123,11 +126,11 @@ export function emptyBatchDraft(previous: BatchRecord): BatchRecord {
   return { ...kept, id: newBatchId(), source: '', fileLabel: '', shots: [], aiRequests: {}, dirty: false, runScope: 'all' };
 }
 
-/** A stored record with what older versions left out. */
+/** Adds to a stored record what older versions left out. */
 export function completeBatch(stored: Partial<BatchRecord>, fresh: BatchRecord): BatchRecord {
   const present = Object.entries(stored).filter(([, value]) => value !== null);
   const batch: BatchRecord = { ...fresh, ...Object.fromEntries(present), markerRulesExplicit: true };
-  // This pair once stood in the fields as an example.
+  // Older versions had filled in these two markers as an example. The user hasn't chosen them.
   if (!stored.markerRulesExplicit && batch.startMarker === '分段' && batch.endMarker === '结束')
     batch.startMarker = batch.endMarker = '';
   if (batch.mode !== 'ai') batch.mode = 'manual';
@@ -143,8 +146,8 @@ export const hasContent = (batch: BatchRecord): boolean => Boolean(batch.source.
 export const taskIdsOf = (shot: BatchShot): string[] => [...(shot.history ?? []), ...(shot.taskId ? [shot.taskId] : [])];
 
 /**
- * The id of the batch with the shots of another document or split. A refused card of the old ones may still be made anew, and would
- * pass for a shot of the new ones.
+ * The batch's id once another document or split replaces its shots. If an old shot had a task, the id is a new one: the user may
+ * still make its failed card again, and under the same id that task would count for one of the new shots.
  */
 export const idForNewShots = ({ id, shots }: BatchRecord): string =>
   shots.some(shot => taskIdsOf(shot).length) ? newBatchId() : id;

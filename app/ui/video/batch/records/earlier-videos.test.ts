@@ -22,19 +22,19 @@ const SAME = { automationReferences: references(order('雨')) };
 
 test.each<[of: string, task: object, has: boolean]>([
   ['a finished video', SAME, true],
-  ['one under way', { ...SAME, status: 'processing' }, true],
-  ['one whose outcome is open', { ...SAME, status: 'reconciliation_required' }, true],
-  ['a failure', { ...SAME, status: 'failed' }, false],
-  ['a shot that waits and will be sent', { ...SAME, status: 'queued', localId: 'runs' }, true],
-  ['a shot that waits for ever', { ...SAME, status: 'queued' }, false],
+  ['a video under way', { ...SAME, status: 'processing' }, true],
+  ['a task whose outcome is unknown', { ...SAME, status: 'reconciliation_required' }, true],
+  ['a failed task', { ...SAME, status: 'failed' }, false],
+  ['a queued task that will be sent', { ...SAME, status: 'queued', localId: 'runs' }, true],
+  ['a queued task that will never be sent', { ...SAME, status: 'queued' }, false],
   ['a video that has expired', { ...SAME, parentTaskId: 'expired' }, false],
   ['a video that was thrown away', { ...SAME, parentTaskId: 'discarded' }, false],
-  ['another text', { automationReferences: references(order('雪')) }, false],
-  ['another picture', { automationReferences: references(order('雨', '/lamp?v=2')) }, false],
-  ['another project', { ...SAME, projectId: 'q' }, false],
-  ['this batch itself', { automationReferences: references(order('雨'), 'hang-now') }, false],
-  ['no batch', { automationReferences: null }, false],
-])('of %s the project has a video already, or not', async (_of, more, has) => {
+  ['a video of another text', { automationReferences: references(order('雪')) }, false],
+  ['a video with another picture', { automationReferences: references(order('雨', '/lamp?v=2')) }, false],
+  ['a video of another project', { ...SAME, projectId: 'q' }, false],
+  ['a video of the same batch', { automationReferences: references(order('雨'), 'hang-now') }, false],
+  ['a video that no batch has made', { automationReferences: null }, false],
+])('decides whether %s counts as an earlier video of the shot', async (_of, more, has) => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   const results = ['expired', 'discarded', 'saved'].map(state => ({ taskId: state, state }));
   vi.stubGlobal('fetch', async () => Response.json({ ok: true, owner: 'demo', results }));
@@ -46,7 +46,7 @@ test.each<[of: string, task: object, has: boolean]>([
   taskList.set({ tasks: [task] });
   expect(await look()).toBe(has);
 
-  // The same without a card.
+  // The same for a stored task that isn't a card yet.
   taskList.set({ tasks: [] });
   const { localId, parentTaskId, projectId, status, automationReferences } = task;
   stored = [

@@ -1,5 +1,5 @@
-// What the project already has. A storyboard that is handed over again begins a new batch, which knows nothing of the videos that
-// were made of the same shots: without a look at them they would be paid for again, unasked.
+// Finds the videos that the project already has of a batch's shots. A storyboard that is imported again becomes a new batch,
+// which doesn't know the earlier batch's videos. Without this check the user would pay for them again without being asked.
 import { isObject, stringOf } from '../../../../rules/records.ts';
 import { request } from '../../../kit/request.ts';
 import { asksForTheSame } from '../../planning/shot-plan.ts';
@@ -16,7 +16,7 @@ const WITHOUT_VIDEO = new Set(['failed', 'submit_failed', 'cancelled']);
 /** The cloud has removed the video before it was saved, or the user has thrown it away. */
 const GONE = new Set(['expired', 'discarded']);
 
-/** The tasks of the project's videos that are gone, by the cloud's ids. */
+/** The cloud's ids of the project's tasks whose videos are gone. */
 async function lostVideos({ owner, projectId }: BatchRecord): Promise<ReadonlySet<string>> {
   type Reply = { owner?: string; results?: unknown[] };
   const path = `${RESULTS}?projectId=${encodeURIComponent(projectId)}`;
@@ -26,8 +26,8 @@ async function lostVideos({ owner, projectId }: BatchRecord): Promise<ReadonlySe
 }
 
 /**
- * Tells by the fingerprint of a shot's plan whether the project has a video of it from elsewhere than this batch, finished or
- * under way. `willBeSent` tells of a task that waits.
+ * Returns a function that says for the fingerprint of a shot's plan whether the project has its video from outside this batch,
+ * finished or under way. A queued task counts only if `willBeSent` says so.
  */
 export async function earlierVideos(
   batch: BatchRecord,
@@ -37,12 +37,12 @@ export async function earlierVideos(
   const cards = new Set(taskList.tasks.map(({ localId }) => localId));
   const tasks = [
     ...taskList.tasks.filter(task => task.status !== 'queued' || willBeSent(task)),
-    // Finished tasks become cards only by and by, and another page may have made some.
+    // The list isn't complete: stored tasks become cards a few at a time, and another page may have made more.
     ...readStoredTaskEntries(text).filter(({ localId, status }) => status !== 'queued' && !cards.has(localId)),
   ];
   const isOther = (task: (typeof tasks)[number]) => task.projectId === batch.projectId && batchIdOf(task) !== batch.id;
 
-  // By their text, for comparing whole orders takes time.
+  // Grouped by text, because comparing whole fingerprints is slow.
   const orders = new Map<string, string[]>();
   for (const task of tasks) {
     const { reviewFingerprint, sourceText = '' } = task.automationReferences ?? {};

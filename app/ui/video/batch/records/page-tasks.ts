@@ -6,11 +6,14 @@ import type { BatchControl, BatchRecord, BatchShot } from './batch.ts';
 
 type Named = Pick<VideoTaskRecord, 'localId' | 'idempotencyKey' | 'parentTaskId'>;
 
-/** A task that another page has submitted comes here from the cloud's history: only its key still ends in its local id. */
+/** Tasks that another page has submitted come here from the cloud's history, without their local id. But their key ends in it. */
 const localIdOf = (task: Named) => task.localId || (task.idempotencyKey.split(':').at(-1) ?? '');
 const nameOf = (task: Named) => localIdOf(task) || (task.parentTaskId ?? '');
 
-/** Stored tasks become cards only by and by. Until then each counts as an attempt whose outcome is open. */
+/**
+ * Stored tasks become cards a few at a time. Until then each counts as a task whose outcome is unknown, so that its shot isn't
+ * paid for again.
+ */
 export function attemptsOf(batch: AttemptedBatch, control: BatchControl): BatchAttempts<Attempt> {
   const cards = new Set(taskList.tasks.map(nameOf));
   const unread = taskList.storedTaskEntries
@@ -18,7 +21,7 @@ export function attemptsOf(batch: AttemptedBatch, control: BatchControl): BatchA
     .filter(entry => (entry.automationReferences?.batchId === batch.id || entry.sourceTaskId) && !cards.has(nameOf(entry)))
     .map(entry => ({ ...entry, status: 'restoring' }));
   const tasks = [...taskList.tasks, ...unread];
-  // A card without a local id is made anew under the cloud's id.
+  // A task made from a card without a local id names that card by the cloud's id. Replace that with the name that is used here.
   const names = new Map(tasks.flatMap(task => (task.parentTaskId ? [[task.parentTaskId, nameOf(task)]] : [])));
   const named = tasks.map(task => {
     const sourceTaskId = names.get(task.sourceTaskId) ?? task.sourceTaskId;

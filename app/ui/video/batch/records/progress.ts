@@ -1,5 +1,5 @@
-// Where a batch stands: which shots the next run takes, and what is under way. Starting a run and drawing its controls both
-// read this, so a button never promises something else than it does.
+// Works out which shots the next run takes, and what is under way. The start of a run and the panel's buttons both use this, so
+// that a button always does what it says.
 import { messageOf } from '../../../../rules/failure.ts';
 import { own } from '../../../../rules/records.ts';
 import { type Attempt, type BatchAttempts, batchRunShots } from './attempts.ts';
@@ -26,7 +26,7 @@ export interface BatchProgress {
   pending: BatchShot[];
   /** Selected shots that may be retried. */
   failures: BatchShot[];
-  /** The shots left outside a range that is wholly submitted. */
+  /** Shots that still have no task, once the whole range is submitted. */
   continuationShots: BatchShot[];
   /** A task of the batch is queued. */
   waiting: boolean;

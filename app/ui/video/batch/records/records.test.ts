@@ -29,18 +29,18 @@ beforeEach(() => localStorage.clear());
 
 test.each<[string, Attempt, BatchControl, boolean]>([
   ['a confirmed failure', task('t', 'submit_failed'), {}, true],
-  ['an open outcome', task('t', 'reconciliation_required'), {}, false],
+  ['a task whose outcome is unknown', task('t', 'reconciliation_required'), {}, false],
   ['a failure that is still being checked', task('t', 'failed', { reconciliationPending: true }), {}, false],
-  ['a fallback', task('t', 'failed', { fallbackOf: 'x' }), {}, false],
+  ['a fallback that has failed', task('t', 'failed', { fallbackOf: 'x' }), {}, false],
   ['a failure that was retried by hand', task('t', 'failed'), { fallbackAttempts: { t: { status: 'manual-retry' } } }, false],
-  ['the same model', task('t', 'failed'), { fallbackModel: 'a' }, false],
-  ['the same model in another resolution', task('t', 'failed'), { fallbackModel: 'a', fallbackResolution: '1080p' }, true],
-  ['a paused batch', task('t', 'failed'), { running: false }, false],
-])('the backup model for %s', (_name, failed, control, expected) => {
+  ['a failure of that same model', task('t', 'failed'), { fallbackModel: 'a' }, false],
+  ['its own failure in another resolution', task('t', 'failed'), { fallbackModel: 'a', fallbackResolution: '1080p' }, true],
+  ['a failure in a paused batch', task('t', 'failed'), { running: false }, false],
+])('decides whether the backup model is tried for %s', (_name, failed, control, expected) => {
   expect(needsBatchFallback(failed, { ...RUNNING, ...control })).toBe(expected);
 });
 
-test('a failure that the user has regenerated gets no fallback beside it', () => {
+test('a failed task that the user has made again gets no fallback', () => {
   const tasks = [
     ...['t', 'u', 'other'].map(id => task(id, 'failed')),
     task('again', 'queued', { sourceTaskId: 't' }),
@@ -49,7 +49,7 @@ test('a failure that the user has regenerated gets no fallback beside it', () =>
   expect(new BatchAttempts(batchOf([]), tasks, RUNNING).dueForFallback().map(({ localId }) => localId)).toEqual(['other']);
 });
 
-test('a fallback keeps length and ratio, and nothing else of the first model', () => {
+test('a fallback keeps length and ratio, and takes a resolution of the backup model', () => {
   const model = { id: 'b', durations: [5], ratios: ['16:9'], variants: [{ resolution: '480p', price: 1 }] } as VideoServiceModel;
   const failed = task('t', 'failed');
   expect(batchFallbackOptions(failed, model)).toEqual({
@@ -63,7 +63,7 @@ test('a fallback keeps length and ratio, and nothing else of the first model', (
 });
 
 test.each<[string, Attempt[], BatchControl['fallbackAttempts'], boolean]>([
-  ['nothing else', [], {}, true],
+  ['no other task', [], {}, true],
   ['a cancelled regeneration', [task('r', 'cancelled', { sourceTaskId: 't' })], {}, true],
   [
     'a video two attempts later',
@@ -72,15 +72,15 @@ test.each<[string, Attempt[], BatchControl['fallbackAttempts'], boolean]>([
     false,
   ],
   ['a video from an edited prompt', [task('r', 'succeed', { sourceTaskId: 't', automationReferences: null })], {}, false],
-  ['an edited prompt that failed too', [task('r', 'failed', { sourceTaskId: 't', automationReferences: null })], {}, true],
-  ['a fallback that this page does not see', [], { t: { status: 'reserved', taskId: 'f' } }, false],
+  ['a failed task from an edited prompt', [task('r', 'failed', { sourceTaskId: 't', automationReferences: null })], {}, true],
+  ['a fallback that only another page knows', [], { t: { status: 'reserved', taskId: 'f' } }, false],
   ['a fallback that was never queued', [], { t: { status: 'error', taskId: 'f' } }, true],
-])('retrying a failed shot with %s', (_name, others, fallbackAttempts, expected) => {
+])('decides whether the user may retry a failed shot with %s', (_name, others, fallbackAttempts, expected) => {
   const batch = batchOf([{ taskId: 't' }]);
   expect(retryableBatchShot(batch.shots[0]!, batch, [task('t', 'failed'), ...others], { fallbackAttempts })).toBe(expected);
 });
 
-test('a video that the cloud has removed may be made again by the user, but not by the backup model or as a shot that became free', () => {
+test('only the user can have an expired video made again: the backup model never does it, and the shot is never freed', () => {
   const lost = task('t', 'succeed', { localResult: { state: 'expired' } });
   const control: BatchControl = { ...RUNNING, fallbackAttempts: { t: { status: 'manual-retry' } } };
   const retryable = (...tasks: Attempt[]) => {
@@ -93,7 +93,7 @@ test('a video that the cloud has removed may be made again by the user, but not 
   expect(new BatchAttempts(batchOf([]), [lost], control).free(batchOf([{ taskId: 't' }]).shots)).toBe(false);
 });
 
-test('a shot whose record has forgotten its tasks gets them back, but not one that the user has given up', () => {
+test('a shot gets back the tasks that are missing in its record, except those that were given up', () => {
   const tasks = [task('f', 'processing', { fallbackOf: 't', queueSeq: 2 }), task('t', 'failed', { queueSeq: 1 })];
   const batch = batchOf([{}, {}]);
   expect(new BatchAttempts(batch, tasks).reunite(batch.shots)).toBe(true);
@@ -111,26 +111,21 @@ const LOST = { localResult: { state: 'expired' } };
 
 test.each<[string, Partial<BatchShot>, Attempt[], taskId: string | undefined]>([
   ['a video from an edited prompt', { history: ['t'] }, [edited('r', 'succeed', 't')], 'r'],
-  [
-    'an open attempt after two that failed',
-    { history: ['t'] },
-    [edited('r', 'failed', 't'), edited('q', 'processing', 'r')],
-    'q',
-  ],
-  ['a video beside an open attempt', { history: ['t'] }, [edited('r', 'processing', 't'), edited('q', 'succeed', 't')], 'q'],
-  ['a video that was lost', { history: ['t'] }, [edited('r', 'succeed', 't', LOST)], 'r'],
-  ['only failures', { history: ['t'] }, [edited('r', 'failed', 't')], undefined],
-  ['a video that was given up', { history: ['t'] }, [edited('given-up', 'succeed', 't', LOST)], undefined],
+  ['a running task after two that failed', { history: ['t'] }, [edited('r', 'failed', 't'), edited('q', 'processing', 'r')], 'q'],
+  ['a video and a running task', { history: ['t'] }, [edited('r', 'processing', 't'), edited('q', 'succeed', 't')], 'q'],
+  ['a video that has expired', { history: ['t'] }, [edited('r', 'succeed', 't', LOST)], 'r'],
+  ['only failed tasks', { history: ['t'] }, [edited('r', 'failed', 't')], undefined],
+  ['an expired video that was given up', { history: ['t'] }, [edited('given-up', 'succeed', 't', LOST)], undefined],
   ['a failed task and a video from its card', { taskId: 't' }, [edited('r', 'succeed', 't')], 'r'],
   ['a video and a further version of it', { taskId: 'v' }, [task('v', 'succeed'), edited('r', 'succeed', 'v')], 'v'],
-])('a shot with %s', (_name, shot, tasks, taskId) => {
+])('finds the current task of a shot with %s', (_name, shot, tasks, taskId) => {
   const batch = batchOf([shot]);
   const control: BatchControl = { fallbackAttempts: { t: { status: 'manual-retry' }, 'given-up': { status: 'manual-retry' } } };
   new BatchAttempts(batch, [task('t', 'failed'), ...tasks], control).reunite(batch.shots);
   expect(batch.shots[0]?.taskId).toBe(taskId);
 });
 
-test('a card made anew stands for its shot in the place of whatever waits elsewhere, but not of a video', () => {
+test('a card that is made again replaces a task that may wait in another page, but never a video', () => {
   const tasks = [task('t', 'failed'), edited('r', 'queued', 't'), task('v', 'succeed')];
   const follow = (shot: Partial<BatchShot>) => {
     const batch = batchOf([{ taskId: 'other' }, shot]);
@@ -149,8 +144,8 @@ test.each<[string, Partial<BatchShot>, Attempt[], isFree: boolean, isLeftOut: bo
   ['never reached the cloud', { taskId: 't' }, [task('t', 'submit_failed')], true, false],
   ['has a successor', { taskId: 't' }, [task('r', 'processing', { sourceTaskId: 't' })], false, false],
   ['was deleted while it waited for the backup model', { taskId: 't', history: ['u'] }, [task('u', 'failed')], true, true],
-  ['never reached the backup model', { taskId: 't' }, [task('t', 'submit_failed', { fallbackOf: 'u' })], false, false],
-])('a shot whose task was given up and %s', (_name, shot, tasks, isFree, isLeftOut) => {
+  ['is a fallback that was never sent', { taskId: 't' }, [task('t', 'submit_failed', { fallbackOf: 'u' })], false, false],
+])('decides whether to free a shot whose task was given up and %s', (_name, shot, tasks, isFree, isLeftOut) => {
   const execution = { ...EXECUTION, items: [{ id: 's1', fingerprint: '' }], errors: {} };
   const batch = batchOf([shot], { execution });
   const fallbackAttempts = {
@@ -187,7 +182,7 @@ function twoPages(): [StoredBatch, StoredBatch] {
 }
 const storedNow = () => new StoredBatch(fresh()).batch;
 
-test('a page with an older copy never makes a submitted shot unsubmitted', () => {
+test('a page that saves an older copy never removes the tasks of submitted shots', () => {
   const [running, older] = twoPages();
   Object.assign(running.batch.shots[0]!, { history: ['t1', 't2'], taskId: 't3' });
   running.batch.shots[1]!.taskId = 't4';
@@ -197,7 +192,7 @@ test('a page with an older copy never makes a submitted shot unsubmitted', () =>
   expect(storedNow()).toMatchObject({ runFrom: 2, shots: running.batch.shots });
 });
 
-test('a shot that was edited in one page is sent like that from the other, which may have edited another one', () => {
+test("two pages take over each other's edits of shots, and a new split", () => {
   const [edited, older] = twoPages();
   Object.assign(edited.batch.shots[1]!, { text: '雨停了', selection: [{ assetId: 'a', name: '灯' }] });
   edited.save();
@@ -210,7 +205,7 @@ test('a shot that was edited in one page is sent like that from the other, which
   expect([older.sync(), older.batch.shots.length]).toEqual([false, 1]);
 });
 
-test('a page with an older run goes on with the one that was begun last', () => {
+test('a page with an older run takes over the run that was started last', () => {
   const [last, older] = twoPages();
   const run = (startedAt: number, ...ids: string[]) => ({
     ...EXECUTION,
@@ -231,7 +226,7 @@ test('a page with an older run goes on with the one that was begun last', () => 
 test.each<[string, (batch: BatchRecord) => BatchRecord]>([
   ['a new batch', emptyBatchDraft],
   ['other shots that are submitted', batch => ({ ...batch, shots: [{ id: 'new', title: '', text: '雪', taskId: 't9' }] })],
-])('a page writes nothing over %s, and shows that instead', (_name, change) => {
+])('a page with an older copy never overwrites %s, but takes that over', (_name, change) => {
   const [first, older] = twoPages();
   first.replace(change(first.batch));
   older.batch.runFrom = 2;
@@ -239,7 +234,7 @@ test.each<[string, (batch: BatchRecord) => BatchRecord]>([
   expect([older.batch, storedNow()]).toEqual([first.batch, first.batch]);
 });
 
-test("older records are completed, another project's is not taken, and one archive copy remains", () => {
+test("completes older records, ignores another project's record, and keeps one archive copy for each project", () => {
   const write = (record: object) => localStorage.setItem('davedu-batch-v1:demo:p', JSON.stringify(record));
   write({ id: 'hang-old', owner: 'demo', projectId: 'p', shots: [], mode: 'auto', startMarker: '分段', endMarker: '结束' });
   expect(storedNow()).toMatchObject({ id: 'hang-old', mode: 'manual', startMarker: '', endMarker: '', aiRequests: {} });

@@ -1,5 +1,5 @@
-// The stored records of batches. The video page may live twice over one store, in the workspace and in the script workbench's
-// frame: a page that wrote its older copy back would make submitted shots look unsubmitted, and they would be paid again.
+// Reads and writes the stored records of batches. The video page can be open twice over the same records: in the workspace, and
+// inside the script workbench. If one wrote back an older copy, submitted shots would look unsubmitted and be paid for again.
 import { Failure } from '../../../../rules/failure.ts';
 import { isObject, objectOf } from '../../../../rules/records.ts';
 import { storedKeys } from '../../../../rules/stored-keys.ts';
@@ -22,7 +22,7 @@ function write(key: string, text: string): void {
 export const readControl = (owner: string, batchId: string): BatchControl =>
   parsed(stored(storedKeys.batchControl(owner, batchId)).get());
 
-/** Always starts from the record as it is stored, so that nobody's fallback attempts are lost. */
+/** Changes the record as it is stored now, so that the fallback attempts of other pages are kept. */
 export function changeControl(owner: string, batchId: string, change: BatchControl): void {
   const control = readControl(owner, batchId);
   const attempts = change.fallbackAttempts && { fallbackAttempts: { ...control.fallbackAttempts, ...change.fallbackAttempts } };
@@ -30,8 +30,8 @@ export function changeControl(owner: string, batchId: string, change: BatchContr
 }
 
 /**
- * The storyboard of the batch `next` may hold the shots of any earlier batch of the project. None of them sends anything more by
- * itself, or both would be paid for.
+ * Stops all other batches of the project from sending anything more by themselves. The given batch's storyboard may hold the same
+ * shots, and they would be paid for twice.
  */
 export function retireBatches({ owner, projectId, id: next }: BatchRecord): void {
   const prefix = storedKeys.batchControl(owner, '');
@@ -43,13 +43,13 @@ export function retireBatches({ owner, projectId, id: next }: BatchRecord): void
   }
 }
 
-/** These tasks get no fallback any more, and their shots are free for another. */
+/** Marks tasks as given up: they get no fallback any more, and their shots may get other tasks. */
 export const giveUpTasks = (owner: string, batchId: string, localIds: readonly string[], deleted = false): void =>
   changeControl(owner, batchId, {
     fallbackAttempts: Object.fromEntries(localIds.map(id => [id, { status: 'manual-retry', deleted }])),
   });
 
-/** Only the newest copy is kept: the store also holds drafts and task keys. */
+/** Keeps only the project's newest copy: drafts and task keys need the same limited space. */
 export function archiveBatch(batch: BatchRecord): void {
   const { owner, projectId, id } = batch;
   const prefix = storedKeys.batchArchive(owner, projectId, '');
@@ -58,8 +58,8 @@ export function archiveBatch(batch: BatchRecord): void {
 }
 
 /**
- * Gives each shot the tasks that only the other copy knows, and the batch the run that was begun last. False when a submitted shot
- * of the other copy isn't among them.
+ * Copies into `own` the tasks that only `other` knows, and the run that was started last. Returns false, and changes nothing, if
+ * `other` has a submitted shot that `own` lacks.
  */
 function takeOver(own: BatchRecord, other: BatchRecord): boolean {
   const shots = new Map(own.shots.map(shot => [shot.id, shot]));
@@ -73,13 +73,13 @@ function takeOver(own: BatchRecord, other: BatchRecord): boolean {
     const earlier = history.filter(one => !known.has(one));
     if (earlier.length) shot.history = [...(shot.history ?? []), ...earlier];
   }
-  // An older run would go on with shots that the user has left out since.
+  // Keep the newer run: an older one would go on with shots that the user has since left out.
   const { execution, settings } = other;
   if ((execution?.startedAt ?? 0) > (own.execution?.startedAt ?? 0)) Object.assign(own, { execution, settings });
   return true;
 }
 
-/** What the user has changed in the other page counts here too, unless it was changed here as well since `before`. */
+/** Takes over what the user has changed in the other page since `before`, except fields that were changed here too. */
 function takeEdits<T extends object>(own: T, other: T, before: T | undefined, fields: readonly (keyof T)[]): void {
   if (!before) return;
   for (const field of fields) {
@@ -103,7 +103,7 @@ export class StoredBatch {
   private readonly key: string;
   /** The stored text as this page last read or wrote it. */
   private storedText: string;
-  /** This copy at that moment: as long as it is still so, it has nothing to write. */
+  /** This page's copy at that moment, as text. While the copy still gives the same text, there is nothing to write. */
   private ownText: string;
 
   /** `fresh` names the account and project, and stands in for a record that is missing or unusable. */
@@ -122,7 +122,7 @@ export class StoredBatch {
     return isUsable ? completeBatch(record, this.fresh) : undefined;
   }
 
-  /** Learns what another page has written. False when that is another batch, which `batch` then is. */
+  /** Takes over what another page has written. Returns false if that is another batch or split; `batch` is then the other one. */
   sync(): boolean {
     const text = stored(this.key).get();
     if (text === this.storedText) return true;
@@ -133,7 +133,7 @@ export class StoredBatch {
       return true;
     }
     const wasUnchanged = JSON.stringify(this.batch) === this.ownText;
-    // A document that was read or split anew keeps the batch while nothing is submitted.
+    // While nothing is submitted, reading or splitting a document again changes the shots, but not the batch's id.
     const isSplitAnew = wasUnchanged && shotIds(other) !== shotIds(this.batch);
     const isSame = other.id === this.batch.id && !isSplitAnew && takeOver(this.batch, other);
     if (isSame) takeAllEdits(this.batch, other, this.recordOf(this.ownText));
@@ -150,7 +150,7 @@ export class StoredBatch {
     return true;
   }
 
-  /** Stores another batch first, and makes it this page's only then. */
+  /** Changes to another batch. If that can't be stored, this page keeps the one it has. */
   replace(next: BatchRecord): void {
     this.write(JSON.stringify(next));
     this.batch = next;

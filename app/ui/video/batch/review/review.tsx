@@ -30,11 +30,11 @@ function matchReport(before: ShotPlan, plan: ShotPlan): string {
 }
 
 export class ShotReview {
-  /** From 1 on. */
+  /** Counted from 1. */
   page = 1;
   /** The shots whose details are open, by id. */
   readonly opened = new Set<string>();
-  /** By the plan that it speaks of, so that it goes when the shot, the voices or the library change. */
+  /** By the plan it describes. A change of the shot, the voices or the library makes a new plan, so the message disappears. */
   readonly feedback = new WeakMap<ShotPlan, MatchFeedback>();
   private dialog: OpenDialog | undefined;
   private shots: readonly BatchShot[] | undefined;
@@ -45,7 +45,7 @@ export class ShotReview {
     private readonly run: BatchRun,
   ) {}
 
-  /** At a shot, when one is given, with its assets to choose from. */
+  /** Opens the review; with a shot, at that shot and with its details open. */
   open(shot?: BatchShot): void {
     if (!this.dialog?.open)
       this.dialog = openDialog({ id: 'batchReviewDialog', class: 'batch-review', label: '检查分镜', body: this.view() });
@@ -71,7 +71,10 @@ export class ShotReview {
     return batch && <ReviewView review={this} batch={batch} />;
   }
 
-  /** A text area commits between a press and its click. What is under the pointer stays in its place until the click has landed. */
+  /**
+   * Stops redrawing while the mouse is pressed. The press first commits the text area that was being edited, and a redraw then
+   * could move the pressed button away before its click.
+   */
   readonly holdStill = (press: PointerEvent): void => {
     if (press.button !== 0) return;
     this.isPressed = true;

@@ -1,4 +1,4 @@
-// The shots of a batch, a page at a time: what each refers to, what is worth a look, and how its task stands.
+// The shots of a batch, one page at a time, each with its references, reminders and task status.
 import './review.css';
 import type { VNode } from 'preact';
 import { ASSET_KIND_LABELS } from '../../../../rules/asset-kinds.ts';
@@ -33,7 +33,7 @@ interface CardProps {
   fallbackError: string | undefined;
 }
 
-/** The lines that name a shot's references: as the request has named them, or as it will. */
+/** The lines that list a shot's references, under the names that its request uses or will use. */
 function referenceLines({ task, plan }: CardProps): { label: string; entries: { assetId: string; text: string }[] }[] {
   if (plan) return [{ label: '', entries: bindingTags(plan.bindings) }];
   const sent = task ? sentReferences(task.automationReferences, task.images, task.media) : [];

@@ -17,7 +17,7 @@ test.each([
   ['图片参考：临江客栈=@图1 的夜里\n雨停了。', '图片参考：临江客栈=@临江客栈 的夜里\n雨停了。'],
   ['图片参考：临江客栈=@图1，斗笠客=\n雨停了。', '雨停了。'],
   ['雨停了。\n图片参考：临江客栈=@图1', '雨停了。\n图片参考：临江客栈=@临江客栈'],
-])('%j', (prompt, text) => {
+])("turns a card's edited prompt %j into the text of its shot", (prompt, text) => {
   expect(shotOfCard({ prompt, fixedPrompt: '不出字幕', images, media })).toEqual({
     text,
     selection: [

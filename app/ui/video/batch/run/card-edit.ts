@@ -1,17 +1,18 @@
-// What a shot asks for once the user has changed its prompt on the card of its task. There the references are named by their
-// places in the request, and listed in rows above the text; a shot names them as the library does, and its rows are written anew.
+// Turns a prompt that the user has edited on a task's card into the text of its shot. The card names references by their place in
+// the request, such as 图1, and lists them in rows above the text. The shot names them as the library does, and has no such rows:
+// they are written again for each request.
 import { isDelimiter, literal } from '../../../../rules/references.ts';
 import { stripFixedPromptFromEnd } from '../../composer/drafts.ts';
 import { taskReferenceTokens } from '../../tasks/images.ts';
 import type { ReferenceImageItem, VideoTaskRecord } from '../../tasks/record.ts';
 import type { BatchShot } from '../records/batch.ts';
 
-/** A reference that the user has uploaded for one shot is no asset of the library. */
+/** A reference that was uploaded for one shot isn't in the library, so it gets an id of its own. */
 export const assetIdOf = ({ id, assetId }: Pick<ReferenceImageItem, 'id' | 'assetId'>): string => assetId || `manual-${id}`;
 
 const mentionOf = (name: string) => ([...name].some(isDelimiter) ? `@{${name}}` : `@${name}`);
 
-/** A row that names references and says nothing else. One whose reference was removed has only its name. */
+/** Matches a row that only lists references. A removed reference has left its name there, with nothing after the equals sign. */
 const rowOf = (names: readonly string[]) =>
   new RegExp(`^(?:图片|视频|音频|音色)参考：(?:[^=]*=(?:${names.map(name => literal(mentionOf(name))).join('|')})?(?:，|$))+$`);
 

@@ -1,4 +1,4 @@
-// Putting a shot into the composer, reading it back, and giving the user's own content its place again.
+// Puts a shot into the composer, reads it back, and restores the user's own content.
 import { placeCaretAtEnd } from '../../composer/caret.ts';
 import { currentFixedPrompt, fixedPromptInput } from '../../composer/drafts.ts';
 import { forgetEdits } from '../../composer/editor.ts';
@@ -47,10 +47,10 @@ const liveValue = (root: Node | null | undefined): ComposerValue => ({
   media: composer.referenceMedia,
 });
 
-/** Changes with anything that the composer shows of the shot. */
+/** Changes whenever the composer's prompt, fixed prompt or references change. */
 export const composerFingerprint = (): string => signatureOf(liveValue(editor()));
 
-/** The shot as it stands in the composer. The rows that list its references are no part of its prompt. */
+/** Reads the shot from the composer, without the rows that list its references. */
 export function readComposer(): ComposerValue {
   const root = editor();
   const content = document.createDocumentFragment();
@@ -117,13 +117,13 @@ export function showShot(value: ComposerValue, options: TaskOptions): void {
   keepCaretInPrompt();
 }
 
-/** Before the rows of references a caret takes no keys. */
+/** Moves the caret to the end: in front of the rows of references, typing does nothing. */
 export function keepCaretInPrompt(): void {
   const root = editor();
   if (root && document.activeElement === root) placeCaretAtEnd(root);
 }
 
-/** In a low window the prompt would lie below the pictures, out of view. */
+/** Scrolls to the note above the prompt. In a low window both would be out of view, below the pictures. */
 export function scrollToNote(note: HTMLElement): void {
   const area = note.parentElement;
   if (area) area.scrollTop += note.getBoundingClientRect().top - area.getBoundingClientRect().top;
@@ -133,7 +133,7 @@ export function scrollToNote(note: HTMLElement): void {
 
 const stateOf = (select: HTMLSelectElement) => ({ options: [...select.options], value: select.value, disabled: select.disabled });
 
-/** What the composer held, with the very nodes and lists: uploads that are under way go on in them. */
+/** The composer's content before a shot was shown: the original nodes and lists, because running uploads still change them. */
 export class HeldComposer {
   private readonly nodes = [...(editor()?.childNodes ?? [])];
   private readonly lists = { fixedPrompt: currentFixedPrompt(), images: composer.images, media: composer.referenceMedia };
@@ -145,7 +145,7 @@ export class HeldComposer {
     return (select && this.selects.get(select)?.value) ?? '';
   }
 
-  /** A new model list has been drawn for the user's own choice: that is the one to come back to. */
+  /** Called when the model list has changed while a shot is shown, so that `restoreOptions` brings back the new list. */
   takeModelList(): void {
     for (const select of [element('derodoModel'), element('modelResolutionSelect')]) {
       if (select) this.selects.set(select, stateOf(select));

@@ -26,7 +26,7 @@ test.each<[events: string[], selector: string, seconds: number]>([
   }
 });
 
-test.each(['change', 'cancel'])('while files are chosen the composer is in use, until the %s', end => {
+test.each(['change', 'cancel'])('the composer counts as in use while the user chooses files, until the %s event', end => {
   const use = new ComposerUse();
   const picker = document.querySelector<HTMLElement>('[type=file]')!;
   picker.dispatchEvent(new Event('click', { bubbles: true }));
@@ -37,7 +37,7 @@ test.each(['change', 'cancel'])('while files are chosen the composer is in use, 
   expect(use.isGoingOn).toBe(false);
 });
 
-test('the focus comes back to where somebody was writing, but is not taken from another field', () => {
+test('the focus returns to the field in which the user was writing, but is not taken from another field', () => {
   for (const next of [undefined, document.querySelector<HTMLElement>('#elsewhere')!]) {
     field().focus();
     const held = new HeldFocus();

@@ -1,18 +1,18 @@
-// The user writes in the same composer in which shots are shown. No shot comes while it is in use, and what is typed never lands in
-// a shot that nobody meant to change.
+// Shots are shown in the same composer in which the user writes. No shot is shown while the composer is in use, and what the user
+// types must never land in a shot by accident.
 import { isInside, placeCaretAtEnd, setSelectionRange } from '../../composer/caret.ts';
 import { editor } from '../../elements.ts';
 import { composerPanel } from './composer-content.ts';
 
 const RESTING_MS = 5_000;
-/** An input method that was left open looks like somebody who is typing. */
+/** Limits how long an open input method counts as typing: the user may have left it open. */
 const LONGEST_COMPOSITION_MS = 60_000;
 const TOUCHES = ['pointerdown', 'keydown', 'input', 'drop', 'compositionstart', 'compositionupdate', 'compositionend'];
 
 export class ComposerUse {
   private touchedAt = Number.NEGATIVE_INFINITY;
   private isComposing = false;
-  /** Its files land in whatever stands in the composer when they are chosen. */
+  /** No shot may be shown while the user is choosing files: the files would be added to that shot. */
   private isChoosingFiles = false;
 
   constructor() {
@@ -36,12 +36,12 @@ export class ComposerUse {
 
   get isGoingOn(): boolean {
     if (this.isChoosingFiles) return true;
-    // A clock that is set back must not hold a run up for as long.
+    // `abs`, because a clock that was set back would otherwise hold up the run until it has caught up.
     return Math.abs(Date.now() - this.touchedAt) < (this.isComposing ? LONGEST_COMPOSITION_MS : RESTING_MS);
   }
 }
 
-/** Whether the keys still go to this page, and to nothing in it. */
+/** Whether this page has the focus, but nothing in it. */
 function hasIdleFocus(): boolean {
   for (let page: Window = window; page.frameElement; page = page.parent) {
     if (page.frameElement.ownerDocument.activeElement !== page.frameElement) return false;
@@ -49,7 +49,7 @@ function hasIdleFocus(): boolean {
   return document.activeElement === document.body;
 }
 
-/** The focus, taken out of the composer for as long as a shot stands there. */
+/** Takes the focus out of the composer while a shot is shown there, and gives it back afterwards. */
 export class HeldFocus {
   private readonly field = document.activeElement;
   private readonly isHeld = Boolean(composerPanel()?.contains(this.field));
@@ -57,13 +57,13 @@ export class HeldFocus {
 
   constructor() {
     if (!this.isHeld) return;
-    // A live range would follow the draft's nodes out of the editor and lose its place.
+    // A live range would lose its place when the draft's nodes are taken out of the editor.
     const selection = getSelection();
     if (selection?.rangeCount) this.caret = new StaticRange(selection.getRangeAt(0));
     (this.field as HTMLElement).blur();
   }
 
-  /** Whether this key was meant for what the user had been writing. */
+  /** Whether the user meant this key for the text in the composer, which has lost the focus. */
   isMissedBy({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
     const isTyped = [...key].length === 1 || key === 'Backspace' || key === 'Process';
     return this.isHeld && isTyped && !ctrlKey && !metaKey && !altKey && hasIdleFocus();

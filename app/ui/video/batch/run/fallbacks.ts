@@ -59,13 +59,13 @@ function tryBackupModel(run: BatchRun, failed: VideoTaskRecord, control: BatchCo
     session.say('主模型失败，备用模型已接着重试。后续分镜继续运行。');
   } catch (error) {
     const message = messageOf(error);
-    // A task that the queue has accepted will be submitted: recorded as an error, it would let another page retry its shot.
+    // If the queue has accepted the task, it will be submitted. Recorded as an error, it would let another page retry its shot.
     const isQueued = taskList.tasks.some(task => task.localId === taskId);
     if (shown) session.say(isQueued ? message : `备用重试未完成：${message}。其他分镜继续运行。`, 'error');
     try {
       record(isQueued ? { status: 'queued', taskId } : { status: 'error', taskId, error: message });
     } catch {
-      // Without its record the attempt could be made again and again.
+      // Without a record of the attempt every pass could make another one. So this page stops sending the batch's tasks.
       gate.stop(batchId, []);
     }
   }
@@ -77,7 +77,7 @@ export function processFallbacks(run: BatchRun): void {
   const projectId = currentGenerationProjectId();
   for (const id of [...run.gate.authorised.keys()]) {
     const control = run.gate.releasingControl(id);
-    // The queue takes tasks of the open project only: the one attempt waits for the user's return instead of being used up.
+    // The queue takes only tasks of the open project. For any other project the one attempt is kept until the user comes back.
     if (!control?.fallbackModel || control.projectId !== projectId) continue;
     for (const { localId } of attemptsOf({ id, projectId }, control).dueForFallback()) {
       const failed = taskList.tasks.find(task => task.localId === localId);

@@ -1,5 +1,5 @@
-// Which queued batch tasks may leave the queue. Nothing here outlives the page: after a reload, and in a second video page over
-// the same records, nothing is sent until the user resumes the batch there.
+// Decides which queued batch tasks may be sent. Its permissions live only in this page's memory: after a reload, and in a second
+// video page over the same records, nothing is sent until the user resumes the batch there.
 import { own } from '../../../../rules/records.ts';
 import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
 import { signedInName } from '../../account/state.ts';
@@ -12,12 +12,12 @@ import { taskList } from '../../tasks/state.ts';
 import type { BatchControl, BatchRecord } from '../records/batch.ts';
 import { readControl, retireBatches } from '../records/store.ts';
 
-/** Lets one regenerated task through, whatever its batch does. */
+/** Allows one regenerated task to be sent, whether its batch runs or not. */
 interface RetryGrant {
   running: boolean;
   owner: string;
   generation: number;
-  /** What the batch's control record said then. */
+  /** The value in the batch's control record when the permission was given. */
   replacement: string | undefined;
 }
 
@@ -25,7 +25,7 @@ const isCreativeProject = (id: string | undefined) =>
   window.DaveduProjects?.list().some(project => project.id === id && project.projectKind !== 'canvas') ?? false;
 
 export class BatchGate {
-  /** The batches that this page has switched on, each with the models that it knew then. */
+  /** The batches that this page has switched on, by id, each with the models that were known at that time. */
   readonly authorised = new Map<string, VideoServiceModel[]>();
   private readonly grants = new WeakMap<VideoTaskRecord, RetryGrant>();
 
@@ -35,7 +35,7 @@ export class BatchGate {
     return control?.running ? control : undefined;
   }
 
-  /** The same, and only for a project that the account still has. */
+  /** The batch's control record while it runs in this page, and only if the account still has its project. */
   releasingControl(batchId: string): BatchControl | undefined {
     const control = this.runningControl(batchId);
     return control && isCreativeProject(control.projectId) ? control : undefined;
@@ -48,7 +48,7 @@ export class BatchGate {
     this.grants.set(task, { running: true, owner, generation: taskList.taskClearGeneration, replacement });
   }
 
-  /** The task's grant, while account and task list are those that it was given for, and no storyboard has taken its batch's turn. */
+  /** The task's grant. It ends when the account changes, the task list is cleared, or a storyboard takes its batch's place. */
   grantOf(task: VideoTaskRecord): RetryGrant | undefined {
     const grant = this.grants.get(task);
     if (grant?.owner !== signedInName() || grant.generation !== taskList.taskClearGeneration) return undefined;
@@ -56,8 +56,8 @@ export class BatchGate {
   }
 
   /**
-   * The storyboard is about to run. Cards of earlier batches that were made anew in another page, and still wait there, are held from
-   * now on. This page's own go on: the user has just been asked about their shots.
+   * Called when a storyboard is about to run. Cards of earlier batches that were made again in another page, and still wait
+   * there, are held from now on. Those in this page are still sent: the user has just been asked about their shots.
    */
   takeTurn(storyboard: BatchRecord): void {
     const granted = taskList.tasks.filter(task => this.grantOf(task));
@@ -68,7 +68,10 @@ export class BatchGate {
     }
   }
 
-  /** Holds the batch's tasks back, and of the regenerated ones those that are given. Any page may go on with what waits. */
+  /**
+   * Stops sending the batch's tasks. The given ones also lose the permission that they got when they were regenerated, and any
+   * page may later go on with those of them that wait.
+   */
   stop(batchId: string, given: readonly VideoTaskRecord[]): void {
     this.authorised.delete(batchId);
     for (const task of given) {
@@ -78,7 +81,7 @@ export class BatchGate {
     }
   }
 
-  /** Its shot has been given another task, perhaps in another page. */
+  /** The task was given up or has a fallback: its shot may have another task by now, perhaps from another page. */
   isGivenUp(task: VideoTaskRecord): boolean {
     return own(readControl(signedInName(), batchIdOf(task)).fallbackAttempts ?? {}, task.localId) !== undefined;
   }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { PlanCache } from '../../planning/plan-cache.ts';
 import { matchedPictures } from './matched-pictures.ts';
 
-test('shots are named whose texts lead to no picture, or to one of several with the same name', () => {
+test('finds the shots whose text matches no picture, or one of several pictures with the same name', () => {
   const plans = new PlanCache();
   const names = ['沈青梧', '沈青梧', '斗笠客', '客栈'];
   const voice = { id: 'voice', name: '斗笠客', kind: 'audio' };

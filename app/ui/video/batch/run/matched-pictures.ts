@@ -1,5 +1,5 @@
-// The shots of an episode that no assets were extracted for find their pictures by their texts. What can go wrong with that is told
-// before they are paid for.
+// If no assets were extracted for an episode, its shots get their pictures by the names in their texts. This finds the shots
+// where that may have gone wrong, so that the user learns of it before paying.
 import { nameKey } from '../../../../rules/references.ts';
 import type { PlanAsset } from '../../planning/binding-plan.ts';
 import type { PlanCache } from '../../planning/plan-cache.ts';

@@ -19,13 +19,13 @@ interface ModelQuestion {
   count?: number;
   retry?: boolean;
   unlimited?: boolean;
-  /** The shots whose prompts count on an asset that is not bound, by number, and what leads to the first of them. */
+  /** Numbers of the shots whose prompts rely on an asset that isn't bound. `look` shows the first of them to the user. */
   unbound?: { numbers: readonly number[]; look(): void };
-  /** The shots of which the project has a video already, by number, and what leaves them out of the run. */
+  /** Numbers of the shots that have a video in the project, finished or under way. `leaveOut` takes them out of the run. */
   earlier?: { numbers: readonly number[]; leaveOut(): void };
-  /** The shots of a storyboard without a picture, because no assets were extracted for their episode, by number. */
+  /** Numbers of the storyboard's shots without a picture, because no assets were extracted for their episode. */
   bare?: readonly number[];
-  /** The other shots of such episodes that name something of which the library has several pictures, by number. */
+  /** Numbers of the other shots of such episodes that name something for which the library has several pictures. */
   ambiguous?: readonly number[];
   /** The dialog closes by itself when this turns false. */
   isCurrent?: () => boolean;
@@ -42,7 +42,7 @@ export const isUnreadyModel = (model: { catalogStatus?: unknown }): boolean =>
 export const modelChoicesOf = (models: readonly VideoServiceModel[]): Choice[] =>
   DaveduVideoModelChoices.expand(models) as Choice[];
 
-/** The initial ratio and duration hold where the model offers them. */
+/** Keeps the initial ratio and duration if the model offers them. */
 function settingsFor(choice: Choice, initial: BatchSettings): BatchSettings {
   return {
     ...initial,
@@ -60,7 +60,7 @@ interface Props extends ModelQuestion {
   answer(settings?: BatchSettings): void;
 }
 
-/** One thing that is worth knowing about the shots before they are paid for, and what can be done about it. */
+/** A warning about some of the shots before they are paid for, with what the user can do about it. */
 function Reminder({ id, text, children }: { id: string; text: string; children?: ComponentChildren }): VNode {
   return (
     <div class="batch-issue batch-reminder" id={id}>

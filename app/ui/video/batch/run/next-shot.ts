@@ -1,5 +1,5 @@
-// Makes the task of a run's next shot and puts it into the video page's queue. A shot is prepared only while no task of its batch
-// waits there, and nobody waits for the cloud's receipt of the shot before.
+// Makes the task of a run's next shot and puts it into the video page's queue. A shot is prepared as soon as no task of its batch
+// waits there. The cloud may not have confirmed the previous shot yet.
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { own } from '../../../../rules/records.ts';
 import { lockNames } from '../../../../rules/stored-keys.ts';
@@ -30,7 +30,7 @@ interface Preparation {
   execution: BatchExecution;
   shot: BatchShot;
   number: number;
-  /** Of the shot's plan when the run began. */
+  /** The fingerprint of the shot's plan when the run started. */
   fingerprint: string;
   signal: AbortSignal;
   /** False after a pause, and after a change of batch, project, account or task list. */
@@ -43,7 +43,7 @@ function guard({ signal, isWanted, batch }: Preparation): void {
   requireGenerationProject(batch.projectId);
 }
 
-/** Not every step of an upload listens to its signal, and none may keep the run waiting. */
+/** Stops waiting when the signal aborts, because some steps of an upload ignore it. */
 const untilAborted = (work: Promise<unknown>, signal: AbortSignal) =>
   Promise.race([work, new Promise(resolve => signal.addEventListener('abort', resolve, { once: true }))]);
 
@@ -54,7 +54,7 @@ async function prepareReferences(
 ): Promise<PreparedReferences> {
   const { batch, number, signal } = preparation;
   const before = run.prepared.get(batch) ?? { images: [], media: [] };
-  // What the library has saved is bound anew each time, so that a replaced file takes effect.
+  // Assets that the library has saved are bound again for each shot, so that a replaced file takes effect.
   const saved = new Set(assets.filter(isSaved).map(({ id }) => id));
   const isKept = (item: { assetId?: string; status?: string }) => item.status === 'ok' && !saved.has(item.assetId ?? '');
   const prepared = { images: before.images.filter(isKept), media: before.media.filter(isKept) };
@@ -129,12 +129,13 @@ async function queueShot(run: BatchRun, preparation: Preparation): Promise<void>
   };
   const { assets } = unchangedPlan('提示词或素材已变化，请重新匹配此镜后运行');
   const prepared = await prepareReferences(run, preparation, assets);
-  // Until shot and task know each other on the disk, another page that runs the batch would make the shot a second one.
+  // Hold the lock until both the task and the shot's link to it are stored. Otherwise another page that runs the batch could make
+  // a second task for the shot.
   const isQueued = await whenFree(
     lockNames.batchTasks(batch.owner, batch.projectId),
     async () => {
       const plan = unchangedPlan('素材在本镜准备期间发生变化，请重新匹配');
-      // No wait lies between this look at the shot and its task's place in the queue.
+      // Wait for nothing between this check and putting the task into the queue: the shot could get another task in between.
       session.sync();
       if (shot.taskId || batch.execution !== preparation.execution) return false;
       const task = makeShotTask(preparation, plan, prepared);
@@ -142,7 +143,8 @@ async function queueShot(run: BatchRun, preparation: Preparation): Promise<void>
       if (!enqueueTasks([task], { generation: run.generations.get(batch), statusText }))
         throw new Failure('本镜未能加入提交队列');
       run.preview.ready(task);
-      // Only now: a shot that names a task of which the disk knows nothing would wait for it for ever. The other way round it finds it.
+      // Link the shot only after its task is stored. If the power fails in between, the shot finds its task again. But with a
+      // link to a task that was never stored, it would wait forever.
       await flushTaskPersistence().catch(() => undefined);
       if (taskList.tasks.includes(task)) Object.assign(shot, { taskId: task.localId, preparationError: undefined });
       session.saveQuietly();
@@ -150,11 +152,11 @@ async function queueShot(run: BatchRun, preparation: Preparation): Promise<void>
     },
     preparation.signal,
   );
-  // Whatever has stopped the run meanwhile has told why.
+  // If the run has been stopped by now, the reason is on the screen and must stay there.
   if (isQueued && preparation.isWanted()) session.say(`第 ${number} 镜已准备好，左侧显示 2 秒后提交；提交后再准备下一镜。`);
 }
 
-/** The shot is left out of this run and stays there to be retried. */
+/** Leaves the shot out of this run. The user can retry it later. */
 function skipShot(run: BatchRun, { batch, execution, shot, number }: Preparation, error: unknown): void {
   const message = messageOf(error, '素材准备失败');
   execution.errors[shot.id] = shot.preparationError = message;
@@ -162,13 +164,13 @@ function skipShot(run: BatchRun, { batch, execution, shot, number }: Preparation
   if (!run.session.saveQuietly()) run.abandon(batch);
 }
 
-/** Once the last shot of a run is out: which ones are not. */
+/** After the last shot of a run, tells the user which shots were not submitted. */
 function tellEnd(run: BatchRun, batch: BatchRecord): void {
   if (!run.underWay || run.underWay !== batch.execution) return;
   const attempts = run.session.attempts(batch);
   const isOpen = attempts.tasks.some(({ status }) => status === 'queued' || status === 'submitting');
   if (isOpen || attempts.dueForFallback().length) return;
-  // Until it is free, a shot whose card was deleted counts as submitted.
+  // A shot whose card was deleted counts as submitted until it is freed. The next pass then tells of it.
   if (attempts.free(batch.shots)) return void run.session.saveQuietly();
   const { items, errors } = run.underWay;
   run.underWay = undefined;
@@ -190,7 +192,7 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
   const shot = item && batch.shots.find(({ id }) => id === item.id);
   if (!item || !shot) return tellEnd(run, batch);
   const generation = taskList.taskClearGeneration;
-  // The panel has shown another project meanwhile, and has read this batch anew.
+  // This isn't the object that the run was started with: the batch was read again after the panel had shown another project.
   if (!run.generations.has(batch)) return run.pause();
   if (run.generations.get(batch) !== generation) {
     run.abandon(batch);
@@ -199,7 +201,7 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
   if (taskList.tasks.some(task => task.status === 'queued' && batchIdOf(task) === batch.id) || !run.preview.visible(batch))
     return;
   if (run.hasToReread(batch.id)) return;
-  // Coming back to a project, its library is empty for a moment: every shot would look changed.
+  // When the user comes back to a project, its library is empty for a moment, and every shot would look changed.
   if (projectEditor.projectEditorRestoring || assetListState() === 'reading') return;
 
   const stop = new AbortController();
@@ -220,7 +222,7 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
     try {
       await queueShot(run, preparation);
     } catch (error) {
-      // What a pause has broken off leaves no trace: the shot is prepared again when the run goes on.
+      // An error that a pause has caused isn't held against the shot, which is prepared again when the run goes on.
       const obstacle = preparation.isWanted() && (await findObstacle(shot, error));
       if (preparation.isWanted()) obstacle || skipShot(run, preparation, error);
       else if (session.batch !== batch) session.fail(error);

@@ -29,12 +29,12 @@ const runOf = (...ids: string[]) => ({
 
 test.each<[left: string, status: string, Partial<BatchRecord>, isRunning: boolean]>([
   ['a shot that the cloud is working on', 'processing', runOf('s1'), true],
-  ['an open outcome', 'reconciliation_required', runOf('s1'), true],
+  ['a task whose outcome is unknown', 'reconciliation_required', runOf('s1'), true],
   ['a shot still to be submitted', 'succeed', runOf('s1', 's2'), true],
   ['a failure that is due for the backup model', 'failed', { ...runOf('s1'), fallbackModel: 'b' }, true],
   ['a failure without a backup model', 'failed', runOf('s1'), false],
-  ['videos only', 'succeed', runOf('s1'), false],
-])('a run with %s goes on or is over', (_name, status, more, isRunning) => {
+  ['only finished videos', 'succeed', runOf('s1'), false],
+])('decides whether a run with %s is still going on', (_name, status, more, isRunning) => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   const session = new BatchSession();
   session.load(freshBatch('demo', '', SETTINGS));
@@ -50,7 +50,7 @@ test.each<[left: string, status: string, Partial<BatchRecord>, isRunning: boolea
   expect(run.isRunning(batch)).toBe(false);
 });
 
-test('a batch that gives its place to another is switched off, unless this page still has work to do for it', () => {
+test('replacing a batch switches it off, unless this page still has work to do for it', () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   const old: BatchRecord = { ...freshBatch('demo', '', SETTINGS), shots: structuredClone(SHOTS) };
   const replaceWith = (next: BatchRecord, ...itemsHere: string[]) => {
@@ -78,7 +78,7 @@ test('a batch that gives its place to another is switched off, unless this page 
   expect(new StoredBatch(next).batch.id).toBe(old.id);
 });
 
-test('a shot that waits belongs to no page while its batch is paused, and is promised nothing', () => {
+test('pausing a batch releases its waiting task, whose status then only says that the batch is paused', () => {
   const batch = freshBatch('demo', '', SETTINGS);
   const waiting = { status: 'queued', idempotencyKey: 'key', projectId: '', automationReferences: { batchId: batch.id } };
   const task = waiting as unknown as VideoTaskRecord;
@@ -92,7 +92,7 @@ test('a shot that waits belongs to no page while its batch is paused, and is pro
   wayToCloud.set({ obstacle: '' });
 });
 
-test('a page that was just opened leaves a waiting shot alone for as long as another one has it', async () => {
+test('a newly opened page leaves a waiting shot alone while another page holds it', async () => {
   vi.useFakeTimers();
   const batch = freshBatch('demo', '', SETTINGS);
   const waiting = { status: 'queued', idempotencyKey: 'key', projectId: '', automationReferences: { batchId: batch.id } };
@@ -110,7 +110,7 @@ test('a page that was just opened leaves a waiting shot alone for as long as ano
   vi.useRealTimers();
 });
 
-test.each([false, true])('a page reads a batch again after it was left in the middle of reading (%s)', async isLeft => {
+test.each([false, true])('a page reads a batch again only if the user left the page during the reading (%s)', async isLeft => {
   vi.useFakeTimers();
   taskList.set({ tasks: [] });
   const run = new BatchRun(new BatchSession(), () => {});
@@ -126,7 +126,7 @@ test.each([false, true])('a page reads a batch again after it was left in the mi
   vi.useRealTimers();
 });
 
-test('a shot that waits here is never sent once another page has given up its task', () => {
+test('a queued task is never sent once another page has given it up', () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   vi.stubGlobal('DaveduProjects', { list: () => [{ id: '' }], id: () => '' });
   const batch = freshBatch('demo', '', SETTINGS);
@@ -141,7 +141,7 @@ test('a shot that waits here is never sent once another page has given up its ta
   vi.unstubAllGlobals();
 });
 
-test('an edit in the composer is the shot’s from then on, also while its task is still on its way to the disk', () => {
+test('an edit in the composer changes the shot, even before the shot is linked to its task', () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   projectEditor.set({ projectEditorScope: { owner: 'demo', projectId: '' } });
   const batch: BatchRecord = { ...freshBatch('demo', '', SETTINGS), shots: structuredClone(SHOTS) };
@@ -156,7 +156,7 @@ test('an edit in the composer is the shot’s from then on, also while its task 
   expect(new StoredBatch(batch).batch.shots.map(({ text }) => text)).toEqual(['雨', '雪停了']);
 });
 
-test('no shot becomes free before the task list has been read', () => {
+test('no shot is freed before the task list has been read', () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   const session = new BatchSession();
   session.load(freshBatch('demo', '', SETTINGS));
@@ -172,7 +172,7 @@ test('no shot becomes free before the task list has been read', () => {
   expect(isFree).toEqual([false, true]);
 });
 
-test('a run whose last card was deleted before it was sent tells that its shot was not submitted', async () => {
+test('if the last card of a run was deleted before it was sent, the notice says that its shot was not submitted', async () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   taskList.set({ tasks: [] });
   const session = new BatchSession();
@@ -187,7 +187,7 @@ test('a run whose last card was deleted before it was sent tells that its shot w
   expect(session.notice.text).toBe('本次运行已结束，第 1 镜未提交，原因见“查看分镜”。');
 });
 
-test('a shot knows what has become of its card that was edited in another page, and doesn’t go on while the disk can’t tell', async () => {
+test('a page learns what became of a card in another page, and a batch waits while the disk cannot be read', async () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   vi.stubGlobal('indexedDB', new IDBFactory());
   taskList.set({ tasks: [] });

@@ -1,4 +1,5 @@
-// The switch of a batch's run in this page, and the way from the gate through the composer to the queue.
+// Switches the run of a batch on and off in this page, decides when its tasks may leave the queue, and stores what the user edits
+// in the composer.
 import { Failure } from '../../../../rules/failure.ts';
 import { shared } from '../../../../rules/queue.ts';
 import { own } from '../../../../rules/records.ts';
@@ -42,13 +43,13 @@ const OBSTACLES: Record<Obstacle, string> = {
   update: '新版已要求升级，本批已暂停。请完成更新后点击继续；未提交的分镜保持原样。',
 };
 
-/** The references of a run that are bound or uploaded already: an asset that many shots share is uploaded once. */
+/** The references that a run has already bound or uploaded, so that an asset used by many shots is uploaded only once. */
 export interface PreparedReferences {
   images: ReferenceImageItem[];
   media: ReferenceMediaItem[];
 }
 
-/** The bindings of a task, with the lists that allow nothing beside them. */
+/** A task's bindings, and the ids of the assets that it may use: exactly those of the bindings. */
 export function boundReferences(
   bindings: readonly Pick<Binding, 'assetId' | 'name' | 'type' | 'reason'>[],
 ): Pick<AutomationReferences, 'bindings' | 'allowedAssetIds' | 'allowedMediaAssetIds'> {
@@ -66,16 +67,16 @@ export class BatchRun {
   review: (shot: BatchShot) => void = () => {};
   /** Ends the preparation of a shot while one is under way. */
   preparation: AbortController | undefined;
-  /** The run that this page prepares shots of, until it has told of its end. */
+  /** The run whose shots this page prepares, until the user has been told that it has ended. */
   underWay: BatchExecution | undefined;
   readonly prepared = new WeakMap<BatchRecord, PreparedReferences>();
-  /** The task list that each batch was switched on for. */
+  /** The state of the task list when each batch was switched on. If the list is cleared after that, the run stops. */
   readonly generations = new WeakMap<BatchRecord, number>();
-  /** The batches whose tasks were read since the page came into view: another one may have gone on with them until then. */
+  /** The batches whose tasks were read since this page came into view. Before that, another page may have gone on with them. */
   private read = new Set<string>();
   private readonly rereading = shared<void>();
 
-  /** `start` is what the composer's button does while a shot of the batch stands there. */
+  /** `start` is called when the user presses the composer's button while a shot of a batch is shown there. */
   constructor(
     readonly session: BatchSession,
     start: () => void,
@@ -98,17 +99,20 @@ export class BatchRun {
     onView(shown => void (shown ? meetShots().catch(() => undefined) : this.letGo()));
   }
 
-  /** The switch, which stays on after the run: a video that the user has made anew may need the backup model. */
+  /**
+   * Whether the batch is switched on in this page. It stays on after the last shot, because a video that the user makes again may
+   * still need the backup model.
+   */
   isOn(batch: BatchRecord): boolean {
     return this.gate.runningControl(batch.id) !== undefined;
   }
 
-  /** Whether there is anything to pause. */
+  /** Whether the run has something left to do, and so can be paused. */
   isRunning(batch: BatchRecord): boolean {
     return this.isOn(batch) && !runIsOver(batch, this.session.attempts(batch));
   }
 
-  /** What a run waits for that ends by itself. */
+  /** The message while the run waits for the connection, after which it goes on by itself. Otherwise empty. */
   delay(batch: BatchRecord): string {
     return wayToCloud.obstacle === 'line' && this.isRunning(batch) ? OBSTACLES.line : '';
   }
@@ -121,28 +125,28 @@ export class BatchRun {
     return false;
   }
 
-  /** Whether the batch's tasks have to be read from the disk first, which is begun then. */
+  /** Whether the batch's tasks must first be read from the disk again. If so, this starts the reading. */
   hasToReread(batchId: string, isOver = false): boolean {
     if (!isOver && this.read.has(batchId)) return false;
-    // A disk that can't be read now is asked again with the next look.
+    // If the disk can't be read now, the next call tries again.
     this.rereading(batchId, () => this.reread(batchId)).catch(() => undefined);
     return true;
   }
 
-  /** Gives the shots that wait here unseen to whichever page goes on with them. */
+  /** While this page is out of view, releases its waiting shots, so that another page can go on with them. */
   async letGo(): Promise<void> {
     const isAway = () => !this.preview.visible({ projectId: currentGenerationProjectId() });
     if (!isAway()) return;
-    // Not emptied: a reading that is still under way adds to the old one, and doesn't count for the page's return.
+    // A new set, because a reading that is still running adds to the old one, and must not count when the page comes back.
     this.read = new Set();
     const waiting = () => taskList.tasks.filter(task => task.status === 'queued' && batchIdOf(task) && isClaimed(task));
     if (!waiting().length) return;
     try {
-      // Until an edit is on the disk, the other page would send what stood there before.
+      // Store edits first. Otherwise the other page would send the text from before the edit.
       await flushTaskPersistence();
       if (isAway()) waiting().forEach(releaseTask);
     } catch {
-      // They stay with this page, which alone knows them as they are.
+      // The shots stay with this page: only it knows their latest edits.
     }
   }
 
@@ -151,7 +155,8 @@ export class BatchRun {
     const before = keysElsewhere();
     await meetShots();
     const held = [await before, await keysElsewhere()];
-    // The page that was left gives a waiting shot back once its record is on the disk: what was read before may be out of date.
+    // What was read while another page held a waiting shot may be out of date. The batch then doesn't count as read, and the next
+    // call reads it again.
     const isHeld = (task: VideoTaskRecord) => held.some(keys => keys?.has(task.idempotencyKey));
     if (!taskList.tasks.some(task => task.status === 'queued' && batchIdOf(task) === batchId && isHeld(task))) read.add(batchId);
     for (const task of taskList.tasks) {
@@ -172,7 +177,7 @@ export class BatchRun {
     return waiting('等待逐镜提交', '正在逐镜准备与展示，前序素材处理完成后自动提交。');
   }
 
-  /** The user's own choices in the composer, also while a shot stands there. */
+  /** The user's own choices in the composer, even while a shot is shown there. */
   generatorSettings(): BatchSettings {
     const { draft, resolution } = this.preview.held ?? {};
     const model = draft ? draft.model : selectedDerodoModel();
@@ -187,9 +192,9 @@ export class BatchRun {
 
   // ---- The switch
 
-  /** Nothing switches a run off after its last shot: a later failure still gets its fallback. */
+  /** A run isn't switched off after its last shot, so that a later failure still gets its fallback. */
   setRunning(batch: BatchRecord, running: boolean): void {
-    // A store that is full must not keep a paid run going.
+    // Before saving, which fails when the store is full: a run that costs money must stop all the same.
     if (!running) this.halt(batch.id);
     changeControl(batch.owner, batch.id, {
       running,
@@ -205,12 +210,12 @@ export class BatchRun {
     this.redraw();
   }
 
-  /** Switches off after a failure, which is the one to tell of. */
+  /** Switches the run off and never throws: the callers have their own reason to tell the user. */
   abandon(batch: BatchRecord): void {
     try {
       this.setRunning(batch, false);
     } catch {
-      // This page has stopped all the same, and no other one is authorised by it.
+      // The record may still say that the batch runs. But this page has stopped, and the record alone lets no other page send.
     }
   }
 
@@ -224,7 +229,7 @@ export class BatchRun {
     this.redraw();
   }
 
-  /** Whoever signs in next, even the same account, has not asked for these runs. */
+  /** Stops every run in this page. After a sign-out, the next user hasn't asked for them, even with the same account. */
   haltAll(): void {
     const waiting = taskList.tasks.filter(task => task.status === 'queued').map(batchIdOf);
     for (const batchId of new Set([...this.gate.authorised.keys(), ...waiting])) if (batchId) this.halt(batchId);
@@ -239,7 +244,10 @@ export class BatchRun {
     this.session.say('已暂停后续任务。已经发送的任务继续处理，可在任务列表查看结果。');
   }
 
-  /** The line comes back by itself, which `delay` tells. Anything else needs the user, who finds every shot as it was. */
+  /**
+   * A broken connection comes back by itself, and `delay` tells the user. Any other obstacle needs the user: the runs are paused,
+   * and the waiting shots stay as they are.
+   */
   private meetObstacle(): void {
     const { obstacle } = wayToCloud;
     if (!obstacle || obstacle === 'line') {
@@ -255,7 +263,7 @@ export class BatchRun {
     this.session.say(OBSTACLES[obstacle], 'error');
   }
 
-  /** The task will never give a video: its shot may have another. */
+  /** Gives up a task that will never give a video, so that its shot can get another. */
   freeShot(task: VideoTaskRecord, isDeleted = false): void {
     try {
       const batchId = batchIdOf(task) || this.batchNaming(task);
@@ -265,7 +273,7 @@ export class BatchRun {
     }
   }
 
-  /** A task that was edited on its card doesn't name its batch. */
+  /** Finds the batch of a task that doesn't name it, because the user has edited the task on its card. */
   private batchNaming({ localId, sourceTaskId, projectId }: VideoTaskRecord): string {
     if (!sourceTaskId) return '';
     const { batch } = this.storedBatch(projectId);
@@ -274,7 +282,7 @@ export class BatchRun {
 
   private giveUp(batchId: string, localIds: readonly string[], areDeleted = false): void {
     const { fallbackAttempts = {} } = readControl(signedInName(), batchId);
-    // A fallback that is under way for one of them must stay known.
+    // Keep the entry of a fallback that may be under way. Without it the shot would look free, and could be paid for again.
     const isOpen = (id: string) => (own(fallbackAttempts, id)?.status ?? 'error') === 'error';
     giveUpTasks(signedInName(), batchId, localIds.filter(isOpen), areDeleted);
   }
@@ -284,24 +292,27 @@ export class BatchRun {
     return new StoredBatch(freshBatch(signedInName(), projectId, this.generatorSettings()));
   }
 
-  /** The user has made a card anew. It is let through whatever its batch does, and no page makes another task for its shot. */
+  /**
+   * Called when the user has made a card again. The new task is sent whether its batch runs or not. If its shot has no video, it
+   * becomes the shot's task, so that no page makes another one.
+   */
   async takeRegenerated(task: VideoTaskRecord, isEdited = false): Promise<void> {
     this.gate.authoriseRetry(task);
     const owner = signedInName();
     const follow = async () => {
-      // A shot that names a task of which the disk knows nothing would wait for it for ever.
+      // Store the task first: a shot that is linked to a task that was never stored would wait for it forever.
       await flushTaskPersistence().catch(() => undefined);
       if (signedInName() !== owner || !taskList.tasks.includes(task)) return;
       const stored = this.storedBatch(task.projectId);
       const { batch } = stored;
       const earlier = attemptsOf(batch, readControl(owner, batch.id)).follow(batch.shots, task.localId);
       const shot = isEdited && batch.shots.find(({ taskId }) => taskId === task.localId);
-      // Retried later, it would be sent as it was before.
+      // Otherwise a later retry would send the shot's old prompt.
       if (shot) Object.assign(shot, shotOfCard(task));
       stored.save();
       if (earlier.length) this.giveUp(batch.id, earlier);
     };
-    // Should it fail, the task itself names the one that it was made for, which every page finds that reads it.
+    // If this fails, the link isn't lost: the new task names the one that it was made for, and pages that read it follow that.
     await whenFree(lockNames.batchTasks(owner, task.projectId), follow).catch(() => undefined);
   }
 
@@ -311,7 +322,7 @@ export class BatchRun {
     try {
       if (readControl(signedInName(), batchId).running) changeControl(signedInName(), batchId, { running: false });
     } catch {
-      // The gate is shut all the same.
+      // The run has stopped in this page in any case.
     }
     this.redraw();
   }
@@ -323,10 +334,11 @@ export class BatchRun {
 
   // ---- An edit in the composer
 
-  /** Changes task and shot only after the edit has passed every check that its submission will meet. */
+  /** Changes the task and its shot only if the edit passes all the checks that are made before sending. */
   private commitComposerTask(task: VideoTaskRecord, { prompt, fixedPrompt, images, media }: ComposerValue): void {
     const references = task.automationReferences;
-    // When the user changes the project, the composer still holds the one that is left: an edit is kept there for every page.
+    // The composer's project, not the current one: while the user changes projects, the composer still holds a shot of the old
+    // project, and the edit must be kept.
     const { owner, projectId } = projectEditor.projectEditorScope ?? {};
     const isHeld = owner === signedInName() && projectId === task.projectId;
     if (!references || !isHeld || task.status !== 'queued' || !taskList.tasks.includes(task))
@@ -351,9 +363,9 @@ export class BatchRun {
     validateTaskMedia(task.options.model ?? '', edited.images, edited.media, task.options.video_aspect_ratio ?? '');
     prepareAutomationTask(edited);
 
-    // A card made anew has become the shot's task in the stored record, which a closed panel doesn't follow.
+    // The stored batch, not the shown one: while the panel is closed, only the record knows which cards were made again.
     const stored = this.storedBatch(task.projectId);
-    // A shot doesn't name its task before that is on the disk.
+    // A new task is stored before its shot is linked to it. Until then the shot is found by its number.
     const isNew = stored.batch.id === references.batchId;
     const shot = stored.batch.shots.find(({ taskId }, index) =>
       taskId ? taskId === task.localId : isNew && index + 1 === references.shotIndex,

@@ -29,7 +29,7 @@ interface StartOptions {
 
 interface Order {
   shots: BatchShot[];
-  /** Those of them that are paid for; the user may leave some out. */
+  /** Those of the shots that are made and paid for now. The user may leave some out. */
   wanted?: BatchShot[];
   isRetry: boolean;
   isContinuation: boolean;
@@ -37,7 +37,7 @@ interface Order {
 
 export const canAfford = (price: number): boolean => hasUnlimitedCredits() || !(Number(authState.user?.credits) < price);
 
-/** Which shots the press is for; nothing when it only resumes what is under way. */
+/** The shots to start. Undefined if the click only continues the current run, or lets the backup model try failed tasks. */
 function orderOf(run: BatchRun, batch: BatchRecord, { retryOnly = false, shotId }: StartOptions): Order | undefined {
   const attempts = run.session.attempts(batch);
   const progress = batchProgress(batch, attempts);
@@ -73,7 +73,7 @@ function checkReferences(shots: readonly PlannedShot[], options: RunOptions): vo
   }
 }
 
-/** The options of every task of the run, once both models take all the shots and the balance pays for them. */
+/** The options of the run's tasks. Throws unless both models accept all the shots and the balance covers the run. */
 function checkedOptions(
   batch: BatchRecord,
   settings: BatchSettings,
@@ -103,7 +103,7 @@ function checkedOptions(
   return options;
 }
 
-/** Frees failed shots for a new task. None of their old tasks gets a fallback beside it, or is given back to its shot. */
+/** Frees failed shots for new tasks. The old tasks are given up: they get no fallback, and no page links them to a shot again. */
 function releaseFailedShots(run: BatchRun, batch: BatchRecord, shots: readonly BatchShot[]): void {
   const attempts = run.session.attempts(batch);
   const replaced = shots.flatMap(shot => attempts.relatedIds(shot));
@@ -121,11 +121,11 @@ function begin(run: BatchRun, batch: BatchRecord, order: Order, settings: BatchS
       const numbers = shots.map(shot => batch.shots.indexOf(shot) + 1);
       Object.assign(batch, { runScope: 'range', runFrom: numbers[0], runTo: numbers.at(-1) });
     }
-    // Also those that are left out, or the backup model would buy them.
+    // Also the failed shots that the user has left out. Otherwise the backup model would make them, and they would be paid for.
     if (order.isRetry) releaseFailedShots(run, batch, shots);
     const items = wanted.map(shot => ({ id: shot.id, fingerprint: session.plans.of(shot).fingerprint }));
     const fixedPrompt = run.preview.held?.draft.fixedPrompt ?? currentFixedPrompt();
-    // The clock may have been set back since the run before.
+    // Always later than the run before, even if the clock was set back, because all pages keep the latest run.
     const startedAt = Math.max(Date.now(), (before.execution?.startedAt ?? 0) + 1);
     batch.execution = { options, fixedPrompt, items, errors: {}, startedAt };
     run.prepared.delete(batch);
@@ -158,7 +158,7 @@ async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptio
   const order = orderOf(run, batch, request);
   if (!order) {
     await readCatalog();
-    // Another page may have put another batch in its place meanwhile.
+    // Throws if another page has put another batch in this one's place.
     session.sync();
     run.setRunning(batch, true);
     processTaskQueue();
@@ -203,7 +203,7 @@ async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptio
   await session.plans.warm(shots, isCurrent);
   guard();
 
-  // No wait lies between this look at the shots and the start.
+  // Wait for nothing between this check and the start: the shots could get tasks in between.
   session.sync();
   const attempts = session.attempts(batch);
   if (!shots.every(shot => (isRetry ? attempts.canRetry(shot) : !shot.taskId)))
@@ -230,7 +230,7 @@ export async function start(run: BatchRun, request: StartOptions = {}): Promise<
       await startBatch(run, batch, request, isWanted);
     } catch (error) {
       if (session.current === batch) {
-        // A retry that comes too early must not stop the shots that are still to be made.
+        // A retry that fails must not stop a run that still has shots to make.
         if (!request.retryOnly || !run.isRunning(batch)) run.abandon(batch);
         session.saveQuietly();
       }

@@ -1,5 +1,5 @@
-// No shot is sent unseen: each stands in the composer for two seconds before the queue may take it. The user's own draft is held
-// aside meanwhile. Whatever changes the shown shot pauses the run, and is written into the task before anything is sent.
+// No shot is sent unseen: each is shown in the composer for two seconds before the queue may take it. The user's own draft is put
+// aside for that time. Any change of the shown shot pauses the run, and is written into the task before the task is sent.
 import { onPageEvent } from '../../../../rules/events.ts';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { onView } from '../../../kit/page/visible.ts';
@@ -48,16 +48,16 @@ interface ShownShot {
   draft: ProjectEditorDraft;
   held: HeldComposer;
   note: HTMLElement;
-  /** When the display began; 0 while it doesn't run. */
+  /** When the two seconds began; 0 while they aren't counted. */
   started: number;
-  /** Counts the countdowns, so that one that was overtaken starts nothing. */
+  /** The number of the latest countdown. An older one that is still pending does nothing. */
   turn: number;
   paused: boolean;
-  /** Of the value that the task holds. */
+  /** The signature of the value that the task holds. */
   signature: string;
-  /** Of the composer when it was last compared. */
+  /** The composer's fingerprint when the shot was shown, or when it was last written into its task. */
   fingerprint: string;
-  /** Of the composer at the last tick of a pause, and for how many ticks it has been so. */
+  /** During a pause: the composer's fingerprint at the last tick, and for how many ticks it hasn't changed. */
   seen: string;
   rested: number;
 }
@@ -75,7 +75,7 @@ const interrupted = <T extends { status?: string }>(item: T): T =>
 
 export class BatchSubmitPreview {
   private current: ShownShot | undefined;
-  /** Edits that were not yet in their task when it left the composer, by the task's local id. */
+  /** Edits that weren't written into their task before its shot left the composer, by the task's local id. */
   private readonly pendingEdits = new Map<string, ComposerValue>();
   private timer: ReturnType<typeof setInterval> | undefined;
   private readonly use = new ComposerUse();
@@ -87,7 +87,7 @@ export class BatchSubmitPreview {
       this.current?.held.takeModelList();
       if (this.current) showShotOptions(this.current.task.options);
     });
-    // Before the page's own handlers.
+    // In the capture phase, so that these come before the page's own handlers.
     const watch = (type: string, selector: string, act: (event: Event, shown: ShownShot) => void) =>
       document.addEventListener(
         type,
@@ -100,7 +100,7 @@ export class BatchSubmitPreview {
     watch('focusin', '#editor', keepCaretInPrompt);
     watch('drop', '.composer', () => this.interact());
     watch('keydown', 'body', (event, { focus }) => {
-      // The key goes where the focus is by the time that it types something.
+      // This moves the focus before the key types anything, so that its text lands in the user's own draft.
       if (focus.isMissedBy(event as KeyboardEvent)) this.giveWay();
     });
     watch('click', '#generateBtn', (event, { task }) => {
@@ -109,7 +109,7 @@ export class BatchSubmitPreview {
     });
   }
 
-  /** The user's own choices, while a shot stands in their place. */
+  /** The user's own choices, while a shot is shown in their place. */
   get held(): { draft: ProjectEditorDraft; resolution: string } | undefined {
     return this.current && { draft: this.current.draft, resolution: this.current.held.resolution };
   }
@@ -118,12 +118,12 @@ export class BatchSubmitPreview {
     return projectId === currentGenerationProjectId() && isOnScreen(composerPanel());
   }
 
-  /** The user is writing: shots wait until the composer rests. */
+  /** True while the user is writing in the composer. Shots then wait. */
   get isInUse(): boolean {
     return !this.current && this.use.isGoingOn;
   }
 
-  /** Whether the task has been seen for long enough. Asking begins to show it; while it can't be shown, the queue asks again. */
+  /** Whether the task has been shown for long enough. The first call shows it; if it can't be shown now, the queue asks again. */
   ready(task: VideoTaskRecord): boolean {
     if (!this.visible(task)) return false;
     let shown = this.current;
@@ -156,11 +156,11 @@ export class BatchSubmitPreview {
 
   private show(task: VideoTaskRecord): ShownShot {
     this.clear();
-    // First, for an input method then puts what it holds into the draft.
+    // Take the focus away first: an input method then puts its unfinished text into the draft.
     const focus = new HeldFocus();
     const draft = captureProjectEditorDraft();
     saveProjectEditorDraft();
-    // A stored draft that is read later is joined to whatever the composer holds then.
+    // Until the stored draft has been read, no shot may be shown: the draft would be joined to the shot.
     if (!draft || !projectEditor.projectEditorDrafts.has(draft.key)) {
       focus.restore();
       throw new Failure('当前项目草稿尚未就绪');
@@ -235,7 +235,7 @@ export class BatchSubmitPreview {
     const shown = this.current;
     if (!shown) return;
     const { task } = shown;
-    // Without a way to the cloud the composer is the user's own, however long that lasts.
+    // While the cloud can't be reached, the user gets the composer back.
     const isStuck = !shown.paused && wayToCloud.obstacle === 'line';
     if (isStuck || !isQueued(task) || !this.visible(task) || !this.isComposerOf(shown)) {
       this.clear();
@@ -259,7 +259,7 @@ export class BatchSubmitPreview {
     if (left <= 0) this.host.submitTick();
   }
 
-  /** Stops the display of a shot of this batch; it begins anew when the run goes on. */
+  /** Pauses the shown shot if it belongs to this batch. Its two seconds start again when the run goes on. */
   pause(batchId: string): void {
     const shown = this.current;
     if (!shown || batchIdOf(shown.task) !== batchId) return;
@@ -290,7 +290,7 @@ export class BatchSubmitPreview {
     this.pendingEdits.delete(shown.task.localId);
   }
 
-  /** A program that is being closed has no time to store an edit: it is stored whenever the user rests. */
+  /** Stores an edit as soon as the user stops typing for a moment: when the program is closed, there is no time left for that. */
   private keepRested(shown: ShownShot): void {
     const seen = composerFingerprint();
     Object.assign(shown, { seen, rested: seen === shown.seen ? shown.rested + 1 : 0 });
@@ -298,16 +298,16 @@ export class BatchSubmitPreview {
     try {
       this.flush();
     } catch {
-      // What is wrong with it is said when the user goes on.
+      // The user is told what is wrong when they resume the run.
     }
   }
 
-  /** Says in the composer why the shot that stands there can't go on. */
+  /** Says in the composer why the shown shot can't be sent. */
   refuse(error: unknown): void {
     if (this.current) this.tell(this.current, messageOf(error), 'fail');
   }
 
-  /** What comes next is meant for the user's own draft, not for the shot that stands in its place. */
+  /** Called when the next input is meant for the user's own draft, not for the shot that is shown in its place. */
   giveWay(): void {
     this.use.touch();
     this.clear();
@@ -338,7 +338,7 @@ export class BatchSubmitPreview {
     try {
       this.flush();
     } catch {
-      // The edit waits for the next time that the shot is shown.
+      // The edit stays in `pendingEdits` until the shot is shown again.
     }
   }
 }

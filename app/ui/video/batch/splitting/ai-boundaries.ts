@@ -1,12 +1,12 @@
-// What a reasoning model is asked about a prompt document, and what of its answer is believed. It names line numbers only: every
-// shot is then sliced from the document, so nothing that the model writes can enter a prompt.
+// The question to a reasoning model that finds the shots of a prompt document, and the check of its answer. The model only gives
+// titles and line numbers. Each shot is then cut from the document, so nothing that the model writes can get into a prompt.
 import { Failure } from '../../../../rules/failure.ts';
 import { objectOf } from '../../../../rules/records.ts';
 import { modelJson } from '../../../../rules/script/source-text.ts';
 import { cut } from '../../../../rules/text.ts';
 import { HEADING_NUMBER, HEADING_START, LONGEST_TITLE, normalizeDocument, type SplitShot } from './document.ts';
 
-/** Its digest is part of the key of every stored request: another wording pays for the same chunks again. */
+/** Part of the key of every stored request: after a change of this text, users pay again for chunks that were already split. */
 export const BATCH_AI_INSTRUCTIONS = [
   '任务是识别已有视频提示词中的完整生成分段，不是重新创作分镜。',
   '优先依据分段、片段标题和首尾标记等外层结构。',
@@ -20,7 +20,7 @@ export const BATCH_AI_INSTRUCTIONS = [
   '只标注边界，不复制或改写原文，不生成图片。',
 ].join('');
 
-/** The reasoning model that the user has seen chosen. */
+/** The reasoning model that the panel has shown to the user as the chosen one. */
 export interface SelectedApi {
   kind: 'custom' | 'general';
   endpoint: string;
@@ -67,7 +67,7 @@ function segmentsOf(content: unknown): unknown[] {
   return shots;
 }
 
-/** An answer that misses, repeats or reorders a line is refused whole. */
+/** Refuses the whole answer if it leaves out, repeats or reorders a line. */
 export function validateBatchAiResult(result: { content?: unknown }, chunk: string): SplitShot[] {
   const lines = chunk.split('\n');
   let covered = 0;

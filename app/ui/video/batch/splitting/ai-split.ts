@@ -1,5 +1,5 @@
-// Asks the cloud's reasoning model for the shots of a document, chunk by chunk. Each request has its id, stored under the digest
-// of what it asks, before it leaves: after a reload, a cancellation or a lost answer the same id is sent again and paid once.
+// Asks the cloud's reasoning model for the shots of a document, chunk by chunk. Each request's id is stored before it is sent, by
+// the digest of the question. After a reload, a cancellation or a lost answer the same id is sent again, and is paid for once.
 import { sha256 } from '../../../../rules/bytes.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { objectOf } from '../../../../rules/records.ts';
@@ -47,7 +47,7 @@ async function answerTo(body: object, record: AiRequestRecord, options: Recognit
     result = await send(STORYBOARD_PATH, { ...body, requestId: record.requestId }, { owner, signal });
   } catch (error) {
     guard();
-    // After any other failure the request may still be answered.
+    // After any other failure the request may still be answered, so it keeps its id.
     if (endsRequest('batchSplit', error)) {
       record.failed = true;
       save();
@@ -71,7 +71,7 @@ async function recognizeChunk(chunk: string, options: Recognition): Promise<Spli
   const known = records[key];
   const record: AiRequestRecord = known && !known.failed ? known : { requestId: crypto.randomUUID() };
   records[key] = record;
-  // Also for a known id: the save that first should have kept it may have failed.
+  // Save again even if the id is known: the first save may have failed.
   if (!record.result) save();
   const result = record.result ?? (await answerTo(body, record, options));
   try {

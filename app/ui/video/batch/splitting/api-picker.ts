@@ -1,4 +1,5 @@
-// Which reasoning model recognises shots. It is the chat's own setting, switched under the chat's lock; no key ever reaches the page.
+// Chooses the reasoning model that splits documents into shots. It is the same setting as the chat's, and is changed under the
+// chat's lock. API keys never reach the page.
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { inferencePriceLabel, isReasoningModel, reasoningModels } from '../../../../rules/inference-models.ts';
 import { lockNames } from '../../../../rules/stored-keys.ts';
@@ -18,7 +19,7 @@ export type ApiKind = SelectedApi['kind'];
 interface PickerHost {
   /** The account and project of the batch; none when they are no longer the page's. */
   scope(): { owner: string; projectId: string } | undefined;
-  /** Keeps every other action of the panel waiting. */
+  /** Runs the work while no other action of the panel can start. */
   lock(work: () => Promise<void>): Promise<void>;
   changed(): void;
 }
@@ -42,7 +43,7 @@ export class BatchApiPicker {
   error = '';
   private reading: RouteReading | undefined;
   private models: string[] = [];
-  /** Raised by a reset: what was asked before it is dropped. */
+  /** Raised by every reset, so that answers to earlier requests are dropped. */
   private version = 0;
 
   private readonly routes = modelRoutes(async (path, body, options) => {
@@ -113,7 +114,7 @@ export class BatchApiPicker {
     });
   }
 
-  /** Switches to the other API, or to another model of the one in force. */
+  /** Switches to the other API, or to another model of the current one. */
   async apply(kind: ApiKind, model?: string): Promise<void> {
     const expected = this.reading;
     if (this.loading || !expected) return;
@@ -144,7 +145,7 @@ export class BatchApiPicker {
     if (kind === 'general' && isOtherModel) await this.routes.saveSettings(PURPOSE, customEntry(profile, model));
   }
 
-  /** The choice for one split, read once more: the user pays for the model that is shown. */
+  /** The choice for one split. Read again, and refused if it has changed: the user must pay only for the model that is shown. */
   async selection(): Promise<SelectedApi> {
     const shown = this.reading;
     if (this.loading) throw new Failure('请等待 API 列表加载完成');

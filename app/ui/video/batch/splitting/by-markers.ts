@@ -1,5 +1,5 @@
-// Cuts a prompt document at a pair of markers that the user has typed. No text is ever dropped without a word: whatever stands
-// outside a pair, but for blank and divider lines, stops the split and names its line.
+// Splits a prompt document at a pair of markers that the user has typed. No text is ever dropped silently: anything outside a
+// pair, except blank and divider lines, stops the split, and the error names its line.
 import { Failure } from '../../../../rules/failure.ts';
 import { cut } from '../../../../rules/text.ts';
 import { LONGEST_TITLE, normalizeDocument, type SplitResult, type SplitShot } from './document.ts';
@@ -8,12 +8,12 @@ export type MarkerPosition = 'line' | 'anywhere';
 
 interface Found {
   at: number;
-  /** Where the shot that it opens begins. */
+  /** Where the shot begins, if this is a start marker. */
   boundary: number;
 }
 
 const LONGEST_PREVIEW = 80;
-/** Where text begins that is more than blank and divider lines; -1 without any. */
+/** The position of the first text that isn't in a blank or divider line; -1 if there is none. */
 const firstWords = (text: string) => text.replace(/^[ \t]*[-*_]{3,}[ \t]*$/gm, line => ' '.repeat(line.length)).search(/\S/);
 
 class MarkedDocument {
@@ -37,7 +37,7 @@ class MarkedDocument {
       const lineStart = this.lineStart(at);
       const before = this.text.slice(lineStart, at).trim();
       if (!before) return { at, boundary: lineStart };
-      // A copied paragraph may join one shot's end and the next one's start on a line.
+      // In copied text, one shot's end and the next one's start may be on the same line.
       const followsEnd = before.startsWith(this.end) && /^[\s。.!！?？:：;；]*$/.test(before.slice(this.end.length));
       if (marker === this.start && followsEnd) return { at, boundary: at };
     }

@@ -1,4 +1,4 @@
-// Cuts a prompt document by what it says of itself: a JSON list, headings, or divider lines.
+// Splits a prompt document by its own structure: a JSON list, headings, or divider lines.
 import { Failure } from '../../../../rules/failure.ts';
 import { objectOf } from '../../../../rules/records.ts';
 import {
@@ -14,7 +14,7 @@ const HEADING = new RegExp(
   `${HEADING_START}(?:(分镜|镜头|片段|分段|段落|场次)[ \\t]*(?:第[ \\t]*)?${HEADING_NUMBER}|第[ \\t]*${HEADING_NUMBER}[ \\t]*([镜段场])|(SHOT|SCENE|SEGMENT)[ \\t]*\\d+).*`,
   'gim',
 );
-/** From the outside in: a heading owns those of the later levels that follow it. */
+/** The outermost level comes first. Only headings of the outermost level found begin a shot; all others stay inside it. */
 const LEVELS = [['片段', '分段', '段落', 'SEGMENT', '段'], ['分镜'], ['镜头', 'SHOT', '镜'], ['场次', 'SCENE', '场']];
 
 function parsedJson(document: string): unknown {

@@ -1,4 +1,4 @@
-// What all ways of cutting a prompt document into shots share. A shot's text is always a slice of the document.
+// Shared by all ways of splitting a prompt document into shots. The text of a shot is always taken from the document.
 
 export interface SplitShot {
   title: string;
@@ -14,7 +14,7 @@ export interface SplitResult {
 export const MOST_CHARACTERS = 500_000;
 export const LONGEST_TITLE = 120;
 
-/** How a heading line begins, and the numbers that it may count with: parts of regular expressions. */
+/** Parts of regular expressions: the beginning of a heading line, and the numbers in a heading. */
 export const HEADING_START = '^[ \\t]*(?:#{1,6}[ \\t]*)?[【[]?[ \\t]*';
 export const HEADING_NUMBER = '[\\d一二三四五六七八九十百零]+';
 

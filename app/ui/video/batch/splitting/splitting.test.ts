@@ -18,7 +18,7 @@ test.each([
   ['{"segments": [" 甲 ", {"name": "二", "sourceText": "乙"}]}', [' 甲 ', '乙'], ''],
   ['甲\n----\n\n===\n乙', ['甲', '乙'], ''],
   ['甲\n乙', ['甲\n乙'], '未发现分镜标题'],
-])('%j is cut by its own structure', (document, shots, note) => {
+])('splits %j by its own structure', (document, shots, note) => {
   const result = splitBatchPrompts(document);
   expect([texts(result), result.note]).toEqual([shots, expect.stringContaining(note)]);
 });
@@ -28,9 +28,9 @@ test.each([
   ['{"shots": 3}', 'JSON 请使用数组'],
   ['["甲", {"title": "二"}]', '缺少 prompt / text'],
   ['字'.repeat(500_001), '超过 50 万字'],
-])('a document is refused whole (%#)', (document, message) => expect(() => splitBatchPrompts(document)).toThrow(message));
+])('refuses the whole document (%#)', (document, message) => expect(() => splitBatchPrompts(document)).toThrow(message));
 
-test('markers keep every word of a shot', () => {
+test('a split at markers keeps every word of a shot', () => {
   expect(texts(manualBatchPrompts('片段1\n故事还没结束\n结束。片段2\n乙\n 结束 淡出\n---\n', '片段', '结束'))).toEqual([
     '片段1\n故事还没结束\n结束。',
     '片段2\n乙\n 结束 淡出',
@@ -48,7 +48,7 @@ test.each([
   ['甲\n结束了\n片段1\n乙\n结束', '第 2 行识别到了“结束”，但这一段没有找到对应的“片段”。\n该行内容：结束了'],
   ['片段\n\n结束', '第 1 段首尾标记之间没有正文'],
   ['只有正文', '没有找到开始标记“片段”'],
-])('no text of %j is dropped without a word', (document, message) => {
+])('refuses to split %j at markers, so that no text is dropped', (document, message) => {
   expect(() => manualBatchPrompts(document, '片段', '结束')).toThrow(message);
 });
 
@@ -68,11 +68,11 @@ test.each([
   [answer([1, 3]), '没有覆盖全部'],
   [answer([1, 2], [3, 3], [4, 4]), '空白分镜'],
   [{ content: `好的：${answer([1, 4]).content}` }, '有效的分镜边界'],
-])('an answer that does not tile the lines is refused (%#)', (result, message) => {
+])('refuses an answer that does not cover every line exactly once (%#)', (result, message) => {
   expect(() => validateBatchAiResult(result, '甲\n乙\n\n丙')).toThrow(message);
 });
 
-test('a request keeps its id until its outcome is known, and its answer is never asked for again', async () => {
+test('a request keeps its id until its outcome is known, and is never sent again once it is answered', async () => {
   const records: Record<string, AiRequestRecord> = {};
   let stored = '';
   const ids: string[] = [];

@@ -1,4 +1,4 @@
-// The API's calls: their sums, and the list of them.
+// The calls of the public API: their totals, and a list.
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { customerErrorMessage, publicNoticeText } from '../../../../rules/notice.ts';

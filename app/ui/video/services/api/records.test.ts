@@ -5,7 +5,7 @@ import { ApiRecords } from './records.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
-/** Five pages of a hundred, of which the first holds only tasks of the page. */
+/** Serves five pages with a hundred tasks each. The tasks of the first page weren't made through the API. */
 function recordsOver(next = (page: number) => (page < 4 ? String(page + 1) : '')): ApiRecords {
   Object.assign(authState, { authenticated: true, user: { username: 'demo', role: 'user' } });
   vi.stubGlobal('fetch', async (path: string) => {
@@ -16,7 +16,7 @@ function recordsOver(next = (page: number) => (page < 4 ? String(page + 1) : '')
   return new ApiRecords(() => {});
 }
 
-test('reading goes past tasks of the page, and a refresh as far as the list had come', async () => {
+test('tasks that weren’t made through the API are skipped, and a refresh reads as far as before', async () => {
   const records = recordsOver();
   const counts: number[] = [];
   for (const reset of [true, false, true]) {

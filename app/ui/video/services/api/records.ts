@@ -1,5 +1,5 @@
-// The tasks that the account made through the public API. The cloud's list may mix them with those of the page, so reading goes
-// on until there is something to show.
+// The tasks that the account made through the public API. The cloud's list may also contain other tasks, so reading goes on until
+// there are enough to show.
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { type JsonObject, objectOf, stringOf } from '../../../../rules/records.ts';
 import { capture } from '../../../kit/scope.ts';
@@ -19,14 +19,14 @@ const nothingRead = () => ({
   total: null as number | null,
   loaded: false,
   loading: false,
-  /** The running read is one that nobody asked for. */
+  /** The running read is an automatic refresh that the user didn't ask for. */
   background: false,
   error: '',
   refreshedAt: 0,
 });
 
 export class ApiRecords {
-  /** A new object for each account, so a read that holds the old one can tell. */
+  /** Each account gets a new object, so that a running read notices when another account has signed in. */
   state = nothingRead();
 
   constructor(private readonly changed: () => void) {}
@@ -39,7 +39,7 @@ export class ApiRecords {
     this.state = nothingRead();
   }
 
-  /** With `reset` from the start, and at least as far as the rows that were on show. */
+  /** With `reset`, reads the list from its start, at least as far as the last row that was loaded before. */
   async loadApiTasks(reset: boolean, background = false): Promise<void> {
     const { state } = this;
     if (!signedInName() || state.loading || (!reset && state.loaded && !state.cursor)) return;

@@ -84,7 +84,7 @@ export function createApiView(): ViewFeature {
 
   return {
     show(entered) {
-      // What the account dialog said before the view was entered is no answer to anything in it.
+      // Messages that the account dialog has shown before don't belong to this view.
       if (entered) say('');
       if (entered) refresh();
       else if (!records.state.loaded) void records.loadApiTasks(true);

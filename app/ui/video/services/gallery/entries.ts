@@ -1,4 +1,4 @@
-// The page's model catalog as the gallery tells it. It knows no prices or abilities of its own.
+// The models as the gallery shows them. All prices and abilities come from the page's model catalog.
 import type { BillingMode } from '../../../../rules/prices.ts';
 import { own } from '../../../../rules/records.ts';
 import { authState } from '../../account/state.ts';

@@ -54,12 +54,12 @@ test('the request names the references in the order of the bindings, also for a 
 
 test.each<[string, (task: VideoTaskRecord) => unknown, string]>([
   ['another prompt', task => (task.prompt = '雪'), '不一致'],
-  ['a further picture', task => task.images.push(item('路人')), '不一致'],
+  ['an additional picture', task => task.images.push(item('路人')), '不一致'],
   ['a missing picture', task => task.images.pop(), '不一致'],
   ['no snapshot', task => delete task.automationReferences?.reviewFingerprint, '快照缺失'],
-  ['a picture on its way', task => (task.images[0]!.status = 'uploading'), '参考图片未上传完整'],
+  ['a picture that is still uploading', task => (task.images[0]!.status = 'uploading'), '参考图片未上传完整'],
   ["another batch's picture", task => (task.images[0]!.automationContextId = 'hang-2'), '参考图片未上传完整'],
-  ['a voice without address', task => (task.media[0]!.url = 'blob:x'), '参考音频或视频未上传完整'],
+  ['a voice that was not uploaded', task => (task.media[0]!.url = 'blob:x'), '参考音频或视频未上传完整'],
 ])('a task with %s is not sent', (_name, change, message) => {
   const task = shotTask();
   change(task);
@@ -71,16 +71,16 @@ test.each([
   ['开场\n主体\n林雨=@\n\n客厅=@；门=@\n她说=@好\n路人=@', ['林雨', '客厅', '门']],
   ['主体：林雨=@，门口的台阶=@是石头做的，客厅=@', ['林雨']],
   ['主体是林雨=@', []],
-])('the subjects of %j', (text, names) => expect(automationSubjectInfo(text).bindingNames).toEqual(names));
+])('finds the subjects of %j', (text, names) => expect(automationSubjectInfo(text).bindingNames).toEqual(names));
 
-test('an older task has only the fields of its subject block completed', () => {
+test('in an older task only the fields of its subject block are filled in', () => {
   const task = shotTask('主体：林雨=@，路人=@，客厅=@ 提示词：林雨=@');
   Object.assign(task.automationReferences!, { bindingVersion: undefined, policyVersion: undefined });
   prepareAutomationTask(task);
   expect(task.requestPrompt).toBe('音频参考：林雨音色=@林雨音色\n主体：林雨=@图1，路人=@，客厅=@图2 提示词：林雨=@\n电影质感');
 });
 
-test('a shot waits for the gate, and for the references of the shot before it', () => {
+test('a shot waits until the batch runner lets it through and the shot before it has its references', () => {
   const [before, task] = [shotTask(), shotTask()];
   taskList.set({ tasks: [before, task] });
   expect(automationSubmissionDelay(task)).toBe(Number.POSITIVE_INFINITY);
@@ -91,7 +91,7 @@ test('a shot waits for the gate, and for the references of the shot before it', 
   expect(automationSubmissionDelay(task)).toBe(0);
 });
 
-test('requests keep their distance from dispatch to dispatch, and a removed task sends none', async () => {
+test('requests leave at least two seconds apart, and a removed task sends none', async () => {
   vi.useFakeTimers({ now: 0 });
   const tasks = [shotTask(), shotTask(), shotTask()];
   taskList.set({ tasks });

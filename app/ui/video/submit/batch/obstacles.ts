@@ -1,5 +1,5 @@
-// Why a shot could not be sent, when that says nothing about the shot. Nobody watches a batch: a break of the line that each shot
-// answered for would use up all the rest of a run, or buy it from the backup model.
+// Finds out whether something other than the shot itself has kept it from being sent. Nobody watches a batch: if every shot
+// failed while the connection is broken, the whole rest of a run would be used up, or bought from the backup model.
 import { objectOf, stringOf } from '../../../../rules/records.ts';
 import { pause } from '../../../../rules/waits.ts';
 import { authRequest } from '../../account/request.ts';
@@ -11,7 +11,7 @@ import { sendable } from '../../tasks/state.ts';
 export type Obstacle = 'line' | 'account' | 'balance' | 'update';
 
 class WayToCloud extends Store {
-  /** While it is set no shot is prepared or sent. The line's is taken away by itself, any other by whoever pauses the runs. */
+  /** While this is set, no shot is prepared or sent. "line" goes away by itself; the others end when the runs are paused. */
   readonly obstacle: Obstacle | '' = '';
 }
 export const wayToCloud = new WayToCloud();
@@ -25,7 +25,7 @@ const OBSTACLES: Record<string, Obstacle> = {
   balance_frozen: 'balance',
 };
 
-/** Only the cloud's own word counts: a strange answer signs nobody out. */
+/** Asks the cloud who is signed in. An unexpected answer counts as a broken connection, never as a sign-out. */
 async function ask(): Promise<Obstacle | undefined> {
   const owner = signedInName();
   try {
@@ -52,7 +52,7 @@ async function waitForCloud(): Promise<void> {
 const BROKEN_LINE =
   /^(?:desktop_network_error|ETIMEDOUT|reference_read_(?:timeout|incomplete)|preparation_(?:network|timeout|tls)\w*)$/;
 
-/** The line may be back before the cloud is asked. Then only codes tell that it had broken. */
+/** The connection may work again before the cloud is asked. Then only the error shows that it was broken. */
 function isBrokenLine(error: unknown): boolean {
   const { code = '', reasonCode = '', networkCode, cause } = factsOf(error);
   // The browser reports a network failure as a TypeError.
@@ -60,11 +60,14 @@ function isBrokenLine(error: unknown): boolean {
   return cause !== undefined && isBrokenLine(cause);
 }
 
-/** How often each shot went back although the cloud answered: a picture's own address may be the one that is dead. */
+/**
+ * How often each shot was put back although the cloud answered. After a few times it counts as failed: the cause may be a dead
+ * address of one of its pictures.
+ */
 const breaks = new WeakMap<object, number>();
 const MOST_BREAKS = 3;
 
-/** Asks the cloud itself what has kept a shot from being sent. Nothing when the fault lies with the shot. */
+/** Finds what has kept a shot from being sent, if need be by asking the cloud. Undefined if the shot itself is the cause. */
 export async function findObstacle(shot: object, error: unknown): Promise<Obstacle | undefined> {
   const obstacle = OBSTACLES[factsOf(error).code ?? ''] ?? (await ask());
   if (obstacle === 'line') void waitForCloud();

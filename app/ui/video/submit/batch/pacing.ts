@@ -1,4 +1,4 @@
-// When a batch task may leave the queue, and the distance that the requests of such tasks keep from each other.
+// Decides when a batch task may leave the queue, and keeps the requests of such tasks at least two seconds apart.
 import { Failure } from '../../../../rules/failure.ts';
 import { pause } from '../../../../rules/waits.ts';
 import { taskIsActive } from '../../tasks/activity.ts';
@@ -13,19 +13,19 @@ const LOOK_MS = 250;
 const MOST_AT_ONCE = 10;
 const NEVER = Number.POSITIVE_INFINITY;
 
-/** What neither counts as running beside a batch nor keeps it from being over. */
+/** Tasks with these statuses don't count as running, and don't keep a batch from being over. */
 export const FINAL_STATUSES: ReadonlySet<string> = new Set(['succeed', 'failed', 'submit_failed', 'cancelled']);
 
 export const queueConcurrency = (unset: number): number =>
   Math.min(MOST_AT_ONCE, Math.max(1, Math.floor(submissionQueue.legacyTaskQueue.concurrency || unset)));
 
-/** A task whose outcome is unknown counts: it may have been accepted. */
+/** A task with an unknown outcome counts too: the cloud may have accepted it. */
 export const automationActiveTaskCount = (): number =>
   taskList.tasks.filter(
     task => task.automationReferences && task.status !== 'queued' && !FINAL_STATUSES.has(task.status) && taskIsActive(task),
   ).length;
 
-/** Whether an earlier shot of the batch has yet to send its request: a shot with a slow reference is not overtaken. */
+/** Whether another shot of the batch has yet to send its request. The next ones wait for it, even if its references are slow. */
 export const followsUnsentShot = (task: VideoTaskRecord): boolean =>
   taskList.tasks.some(
     other =>
@@ -34,13 +34,13 @@ export const followsUnsentShot = (task: VideoTaskRecord): boolean =>
       (!other.referencePreparationComplete || other.automationWaitingForRequest),
   );
 
-/** What is left of the distance to the task before. More than the whole of it only comes from a clock that was set back. */
+/** How long to wait until `end`. A finite wait above the spacing means that the clock was set back, and counts as none. */
 function leftOfSpacing(end = 0): number {
   const left = end - Date.now();
   return Number.isFinite(left) && left > AUTOMATION_SPACING_MS ? 0 : Math.max(0, left);
 }
 
-/** How long the queue has to hold the task. A page without the batch runner holds a batch task for ever. */
+/** How long the queue must hold the task. A page without the batch runner never sends a batch task. */
 export function automationSubmissionDelay(task: VideoTaskRecord): number {
   if (!task.automationReferences) return 0;
   const isFree = batchIdOf(task)
@@ -49,7 +49,7 @@ export function automationSubmissionDelay(task: VideoTaskRecord): number {
   return isFree ? leftOfSpacing(submissionQueue.legacyTaskQueue.nextSubmissionAt) : NEVER;
 }
 
-/** `send` calls `dispatching` right before its request leaves: storing the task first takes time that must not count. */
+/** `send` calls `dispatching` right before its request leaves. The spacing starts there, because storing the task takes time. */
 export async function waitForAutomationRequestTurn<T>(
   task: VideoTaskRecord,
   send: (dispatching: () => void) => Promise<T>,

@@ -46,7 +46,7 @@ interface SentReference {
   automatic: boolean;
 }
 
-/** The bindings that are really among the references sent. */
+/** The bindings whose assets are among the references that are sent. */
 export function sentReferences(references: References, images: Images, media: Media): SentReference[] {
   const lists = {
     image: images,
@@ -82,7 +82,7 @@ export function automationRequestPrompt(
   }
   const voices = sent.filter(({ type }) => type === 'audio');
   const pictures = sent.filter(({ type }) => type === 'image');
-  // A picture outranks a voice of the same name.
+  // If a picture and a voice have the same name, the picture's tag is used.
   const tags = new Map([...voices, ...pictures].map(({ name, tag }) => [nameKey(name), tag]));
   const automatic = voices.filter(voice => voice.automatic);
   return headerLine('audio', automatic) + fillSubjectFields(sourceText, tags);
@@ -108,14 +108,14 @@ function checkSnapshot(task: VideoTaskRecord, references: AutomationReferences):
   const isAsReviewed =
     snapshot.source === references.sourceText &&
     JSON.stringify(snapshot.bindings) === JSON.stringify(bindingTriples(references.bindings ?? [])) &&
-    // The stored list and a regeneration keep a prompt without the white space around it.
+    // Stored and regenerated tasks have lost the white space around their prompt.
     task.prompt.trim() === references.sourceText.trim() &&
     new Set(carried).size === carried.length &&
     carried.toSorted().join('\n') === bound.toSorted().join('\n');
   if (!isAsReviewed) throw new Failure('实际素材与镜头引用清单不一致，已阻止提交，请重新核对');
 }
 
-/** Refuses a task that isn't as it was reviewed, and writes the prompt that is sent. Nothing has been sent when it throws. */
+/** Throws before anything is sent if the task isn't as it was reviewed. Otherwise writes the prompt that will be sent. */
 export function prepareAutomationTask(task: VideoTaskRecord): void {
   const references = task.automationReferences;
   if (!references) return;

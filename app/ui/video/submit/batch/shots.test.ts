@@ -45,7 +45,7 @@ function queueShot(page: Page, sourceText = '江雾漫过石阶。', images: Ref
 
 const statuses = (page: Page) => page.list.taskList.tasks.map(({ status }) => status);
 
-test('a shot that waits in two pages is sent by the one whose batch goes on, and once', async () => {
+test('a shot that waits in two pages is sent once, by the page in which its batch runs', async () => {
   const world = await createWorld();
   const before = await openPage(world, false);
   const { idempotencyKey: key } = queueShot(before);
@@ -57,7 +57,7 @@ test('a shot that waits in two pages is sent by the one whose batch goes on, and
   const id = running.list.taskList.tasks[0]!.parentTaskId;
   expect([statuses(paused), id]).toEqual([['queued'], expect.any(String)]);
 
-  // The page that knows less writes its list, and what has become of the shot stays on the disk.
+  // The paused page stores its older list. What became of the shot must stay on the disk.
   queueShot(paused, '雨停了。');
   await paused.pass(100);
   const next = await openPage(world, false);
@@ -69,7 +69,7 @@ test('a shot that waits in two pages is sent by the one whose batch goes on, and
   expect(statuses(paused)).toEqual(['succeed', 'succeed']);
 });
 
-test('a shot that waits when its batch is paused goes on in another page that was open before', async () => {
+test('a waiting shot whose batch is paused goes on in another page that was already open', async () => {
   const world = await createWorld();
   const [paused, running] = [await openPage(world, false), await openPage(world)];
   const { idempotencyKey: key } = queueShot(paused);
@@ -84,7 +84,7 @@ test('a shot that waits when its batch is paused goes on in another page that wa
   expect(world.cloud.log.find({ ...POST, key })).toHaveLength(1);
 });
 
-test('a shot that waits reaches the disk once that has room again', async () => {
+test('a waiting shot is stored as soon as the disk has room again', async () => {
   const world = await createWorld();
   const page = await openPage(world, false);
   const full = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
@@ -97,7 +97,7 @@ test('a shot that waits reaches the disk once that has room again', async () => 
   expect(statuses(await openPage(world, false))).toEqual(['queued']);
 });
 
-test('a shot that both pages know is sent as it was edited last, whichever page goes on with it', async () => {
+test('a shot that two pages know is sent with its latest edit, whichever page sends it', async () => {
   const world = await createWorld();
   const [edited, other] = [await openPage(world, false), await openPage(world, false)];
   const task = queueShot(edited);
@@ -119,7 +119,7 @@ test('a shot that both pages know is sent as it was edited last, whichever page 
   expect(world.cloud.log.find(POST).map(({ body }) => Object(body).input.prompt)).toEqual([sourceText]);
 });
 
-test('a shot that the other page has sent is no longer open to an edit here', async () => {
+test('a page learns that another one has sent a waiting shot, which can then no longer be edited', async () => {
   const world = await createWorld();
   const [sending, other] = [await openPage(world, false), await openPage(world, false)];
   queueShot(sending);
@@ -135,7 +135,7 @@ test('a shot that the other page has sent is no longer open to an edit here', as
   expect(statuses(other)).toEqual(['succeed']);
 });
 
-test('a failed card that is pressed before its page has read what the other one made of it is not paid for again', async () => {
+test('a failed card is not paid for again if another page has already made it again', async () => {
   const world = await createWorld();
   const other = await openPage(world);
   world.cloud.arm('video.fail', { match: POST, atOnce: true });
@@ -153,12 +153,12 @@ test('a failed card that is pressed before its page has read what the other one 
   expect([statuses(page), world.cloud.log.find(POST).length]).toEqual([['failed', 'succeed'], 2]);
 });
 
-test('a shot stays one of its batch when the other page has met it in the history only', async () => {
+test("a shot keeps its batch when another page knows it only from the cloud's history", async () => {
   const world = await createWorld();
   const [running, other] = [await openPage(world), await openPage(world, false)];
   queueShot(running);
   await running.pass(5000);
-  // Its own list doesn't know the shot yet.
+  // The other page's list doesn't have the shot yet.
   queueShot(other, '雨停了。');
   await other.pass(100);
   void other.historySync.restoreServerTaskHistory();
@@ -171,7 +171,7 @@ test('a shot stays one of its batch when the other page has met it in the histor
   expect(batches.flat()).toEqual(Array(4).fill('hang-1'));
 });
 
-test('a shot that was sent after a restart is not free when its card is deleted', async () => {
+test('deleting the card of a shot that was sent after a restart does not free the shot', async () => {
   const world = await createWorld();
   const before = await openPage(world, false);
   queueShot(before);
@@ -185,7 +185,7 @@ test('a shot that was sent after a restart is not free when its card is deleted'
   expect([statuses(page), freeShot.mock.calls]).toEqual([[], []]);
 });
 
-/** Cuts the pages off from the cloud, or from some of its paths. Gives the function that joins them again. */
+/** Cuts the pages off from the cloud, or from some of its paths. Returns a function that connects them again. */
 function cutOff(world: World, path = '', answer = (): Promise<Response> => Promise.reject(new TypeError('Failed to fetch'))) {
   const { fetch } = world.person;
   const isCut = (input: unknown) => input instanceof Request && input.url.includes(path);
@@ -200,11 +200,11 @@ async function lampOf(world: World): Promise<ReferenceImageItem> {
   return { ...lamp, imageNormalization: IMAGE_FORM };
 }
 
-/** Holds the orders up on their way, as the preparation of their pictures does. */
+/** Delays the orders on their way to the cloud, as the preparation of their pictures does. */
 const holdOrders = (world: World) =>
   cutOff(world, POST.path, () => world.cloud.clock.sleep(60 * MINUTE).then(() => Response.error()));
 
-test('a card that is deleted while its order is on its way frees no shot', async () => {
+test('deleting a card whose order is on its way to the cloud does not free its shot', async () => {
   const world = await createWorld();
   const page = await openPage(world);
   queueShot(page);
@@ -216,7 +216,7 @@ test('a card that is deleted while its order is on its way frees no shot', async
   expect([statuses(page), freeShot.mock.calls]).toEqual([[], []]);
 });
 
-test('a shot whose order had not left when the window closed is free, and no model has failed with it', async () => {
+test('a shot is freed if the window closed before its order had left', async () => {
   const world = await createWorld();
   const before = await openPage(world);
   queueShot(before);
@@ -240,7 +240,7 @@ test('a shot whose picture can never be read is given up after a minute, and the
   expect([withPicture.status, next.status]).toEqual(['submit_failed', 'succeed']);
 });
 
-test('shots wait while the line is broken, and go on by themselves', async () => {
+test('shots wait while the cloud cannot be reached, and then go on by themselves', async () => {
   const world = await createWorld();
   const page = await openPage(world);
   const lamp = await lampOf(world);
@@ -256,7 +256,7 @@ test('shots wait while the line is broken, and go on by themselves', async () =>
   expect([world.cloud.log.find(POST).length, freeShot.mock.calls]).toEqual([2, []]);
 });
 
-test('an order that broke off on its way is looked up, and its shot is free once the cloud has never seen it', async () => {
+test('an order that was cut off on its way is looked up, and its shot is freed if the cloud never received it', async () => {
   const world = await createWorld();
   const page = await openPage(world);
   const join = cutOff(world);
@@ -274,7 +274,7 @@ test.each<[cause: string, after: string[], freed: unknown[][], scenario: Scenari
   ['the balance is too low', ['submit_failed', 'balance'], [[]], 'refuse', { status: 402, code: 'insufficient_credits' }],
   ['the prompt is refused', ['submit_failed', ''], [], 'refuse', { status: 400, code: 'prompt_refused' }],
   ['its card was deleted in another page', [''], [[true]], 'refuse', { status: 410, code: 'task_deleted' }],
-])('when %s a shot is not blamed for it, or is', async (_cause, after, freed, scenario, options) => {
+])('decides what becomes of a shot when %s', async (_cause, after, freed, scenario, options) => {
   const world = await createWorld();
   const page = await openPage(world);
   world.cloud.arm(scenario, { match: POST, ...options });

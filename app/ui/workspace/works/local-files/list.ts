@@ -1,4 +1,4 @@
-// All files that this computer keeps for the account: where they lie, and their way to the recycle bin.
+// All files that this computer keeps for the account. The list shows their folder and can move them to the recycle bin.
 import { Failure } from '../../../../rules/failure.ts';
 import { notice } from '../../../../rules/notice.ts';
 import { announceLibraryChange } from '../../../kit/assets/library-signal.ts';
@@ -23,7 +23,7 @@ export class LocalFiles {
   canDelete = false;
   /** A deletion is under way. */
   busy = false;
-  /** The players have let go of their files. */
+  /** While this is true, the players are closed, because a player keeps its file in use. */
   released = false;
   status = { text: '', error: false };
   readonly selected = new Set<string>();
@@ -131,7 +131,7 @@ export class LocalFiles {
       await this.load();
       this.say(outcome);
     } catch (error) {
-      // The list shows what has really happened.
+      // Load the list again, because it shows which files were really deleted.
       await this.load().catch(() => undefined);
       throw error;
     } finally {
