@@ -1,10 +1,10 @@
 // Steps that several measurements of pages take.
 import { setTimeout as pause } from 'node:timers/promises';
 import { SAMPLE_PASSWORD } from '../cloud/account/accounts.ts';
-import type { Side } from './bench-windows.ts';
+import type { OpenWindow } from './bench-windows.ts';
 
 /** Signs the sample account in, makes the projects, and waits until the workspace has reloaded. */
-export async function signInWithProjects(program: Side, projects: string[]): Promise<void> {
+export async function signInWithProjects(program: OpenWindow, projects: string[]): Promise<void> {
   await program.run(
     async (password, projects) => {
       const post = (path: string, body: object) =>

@@ -22,7 +22,7 @@ import { buildFolder } from '../scripts/build-folder.mjs';
 
 const headless = process.env['DAVEDU_BENCH_SHOWN'] !== '1';
 
-export interface Side {
+export interface OpenWindow {
   /** When its process was started, in milliseconds since 1970. */
   readonly startedAt: number;
   /** The main process; for the browser alone, the browser's process. */
@@ -37,9 +37,9 @@ export interface Track {
    * Starts the program and waits until its page has loaded. With `server`, its cloud is the local server, reached through the
    * network like the real one. With `inside`, the simulated cloud runs in the program: only the program's own time is measured.
    */
-  openProgram(cloud?: 'server' | 'inside', env?: NodeJS.ProcessEnv): Promise<Side>;
+  openProgram(cloud?: 'server' | 'inside', env?: NodeJS.ProcessEnv): Promise<OpenWindow>;
   /** Starts the browser alone and waits until its page has loaded. */
-  openBare(): Promise<Side>;
+  openBare(): Promise<OpenWindow>;
   close(): Promise<void>;
 }
 
@@ -139,13 +139,13 @@ export async function openTrack(): Promise<Track> {
   });
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => process.exit(1));
 
-  const side = async (child: ChildProcess, startedAt: number, profile: string, at = origin): Promise<Side> => {
+  const side = async (child: ChildProcess, startedAt: number, profile: string, at = origin): Promise<OpenWindow> => {
     children.add(child);
     child.once('exit', () => children.delete(child));
     const ended = once(child, 'exit').then(() => Promise.reject(new Error('It ended instead of opening')));
     const page = await Promise.race([attach(profile, at), ended]);
     ended.catch(() => {});
-    const opened: Side = {
+    const opened: OpenWindow = {
       startedAt,
       process: child,
       async run(work, ...args) {

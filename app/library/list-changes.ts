@@ -17,7 +17,7 @@ interface ListChanges<T> {
 }
 
 /** Enough for the open pages. A page with an older list gets the whole list again. */
-const KEPT = 6;
+const REMEMBERED_LISTS = 6;
 
 /** Finds changes by comparing objects. So an item must be replaced by a new object, never changed itself. */
 export class SentLists<T extends object> {
@@ -41,7 +41,7 @@ export class SentLists<T extends object> {
     const known = this.lists.find(list => list.items === items);
     if (known) return known.mark;
     const mark = randomUUID();
-    this.lists = [{ mark, owner, items }, ...this.lists.filter(list => list.owner === owner)].slice(0, KEPT);
+    this.lists = [{ mark, owner, items }, ...this.lists.filter(list => list.owner === owner)].slice(0, REMEMBERED_LISTS);
     return mark;
   }
 }

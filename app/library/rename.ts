@@ -44,7 +44,7 @@ async function present(path: string, file: string): Promise<'free' | 'taken' | '
 }
 
 /** On many disks, two names that differ only in upper and lower case are the same file. */
-const onlyLetters = ({ from, to }: Move): boolean => from !== to && from.toLowerCase() === to.toLowerCase();
+const onlyCaseDiffers = ({ from, to }: Move): boolean => from !== to && from.toLowerCase() === to.toLowerCase();
 
 /** Gives a file a second name. On a disk without links this is a copy, which gets the name only when it is complete. */
 export async function addName(from: string, to: string): Promise<void> {
@@ -123,7 +123,7 @@ async function carryOut(
       library.assertOwner(owner);
       // If the new name is this same file, a stopped rename has added it. Go on from there.
       const same = (await present(move.to, move.from)) === 'same';
-      if (same && onlyLetters(move)) {
+      if (same && onlyCaseDiffers(move)) {
         await replaceFile(move.from, move.to);
         relettered.push(move);
       } else {

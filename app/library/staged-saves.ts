@@ -38,7 +38,7 @@ import { readVideoResult } from './transfers/video-reader.ts';
 const refused = (message: string, status = 400) => new Failure(message, { status });
 
 /** Fails if the project's folder is no longer the one where the file was staged. */
-async function assertWaitsIn(library: MediaLibrary, owner: string, projectId: string, folder: string, root = library.root) {
+async function assertStillIn(library: MediaLibrary, owner: string, projectId: string, folder: string, root = library.root) {
   const project = own((await library.snapshot(owner)).projects, projectKey(projectId));
   const now = project && (await library.resolveProject(owner, project, basename(folder)));
   if (library.root !== root || now !== folder) throw refused('项目保存位置已变化，请重试', 409);
@@ -127,7 +127,7 @@ async function transferAsset(
       });
       return library.exclusive(async () => {
         active();
-        await assertWaitsIn(library, owner, projectId, folder, root);
+        await assertStillIn(library, owner, projectId, folder, root);
         return commit(library, owner, input, old, { projectHint, staged: { ...staged, owner, projectId, category } });
       });
     });
@@ -276,7 +276,7 @@ export async function saveResultFile(
           await projectStands();
           const now = await savedResult(library, owner, input);
           if (now.whole) return now.whole;
-          await assertWaitsIn(library, owner, projectId, folder);
+          await assertStillIn(library, owner, projectId, folder);
           const staged = { owner, projectId, category: '视频', file, size, mimeType, ext, contentHash, sourceTaskId } as const;
           const video = { ...fields, projectId, taskId, kind: 'video', reviewState: 'pending', inLibrary: false };
           return commit(library, owner, { ...video, version: now.stored?.version }, now.stored, { staged });
@@ -402,7 +402,7 @@ async function saveImageFile(
           throw refused('图片写入校验失败，请重试保存', 500);
         return await library.exclusive(async () => {
           await projectStands();
-          await assertWaitsIn(library, owner, projectId, folder, root);
+          await assertStillIn(library, owner, projectId, folder, root);
           const staged = { owner, projectId, category: '图片', file, size, mimeType, ext, contentHash } as const;
           return commit(library, owner, input, null, { staged });
         });

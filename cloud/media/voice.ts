@@ -12,8 +12,7 @@ const MELODY_LENGTH = 8;
 const NOTE_SECONDS = 0.12;
 /** Decoded sound may begin a little earlier or later, so the notes are looked for at each of these offsets, in seconds. */
 const SHIFTS = [0, 0.02, -0.02, 0.04, -0.04, 0.06, 0.08];
-/** How far a note stands out from the next loudest. */
-const CLEAR = 2;
+const LOUDEST_TO_NEXT = 2;
 
 /** Speech is a murmur at this pitch. */
 export const VOICE_HERTZ = 165;
@@ -81,7 +80,7 @@ export function hearMelody(samples: Float32Array, rate: number): string | undefi
       const to = Math.min(samples.length, Math.round(from + (NOTE_SECONDS - 0.04) * rate));
       const loudness = NOTES.map(note => loudnessOf(samples, from, to, (2 * Math.PI * note) / rate));
       const [loudest = 0, next = 0] = loudness.toSorted((a, b) => b - a);
-      if (loudest < CLEAR * next || !loudest) break;
+      if (loudest < LOUDEST_TO_NEXT * next || !loudest) break;
       melody += loudness.indexOf(loudest);
     }
     if (melody.length === MELODY_LENGTH) return melody;

@@ -2,13 +2,13 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
 import type { Measurement } from '../bench.ts';
-import { median, round, type Side } from '../bench-windows.ts';
+import { median, round, type OpenWindow } from '../bench-windows.ts';
 
 const PICTURES = 2000;
 const ADDRESS = '/image.html?project=gallery';
 
 /** Reloads the workspace and opens the image page. Returns how long after the start of the page's document `shows` appeared. */
-async function open(program: Side, shows: string): Promise<number> {
+async function open(program: OpenWindow, shows: string): Promise<number> {
   await program.run(() => {
     Object.assign(window, { before: true });
     history.replaceState(null, '', '/');

@@ -1,10 +1,10 @@
 // Measures what the program's layers cost a request: time, throughput, memory.
 import { execFileSync } from 'node:child_process';
 import type { Line, Measurement } from '../bench.ts';
-import { median, round, type Side, type Track } from '../bench-windows.ts';
+import { median, round, type OpenWindow, type Track } from '../bench-windows.ts';
 
 /** Milliseconds of a small request, which passes every layer. */
-const small = (side: Side, times: number) =>
+const small = (side: OpenWindow, times: number) =>
   side.run(async times => {
     const taken: number[] = [];
     for (let i = 0; i < times; i++) {
@@ -16,7 +16,7 @@ const small = (side: Side, times: number) =>
   }, times);
 
 /** Bytes a second of a long video. */
-const stream = (side: Side, bytes: number) =>
+const stream = (side: OpenWindow, bytes: number) =>
   side.run(async bytes => {
     const began = performance.now();
     const reader = (await fetch(`/api/derodo/v1/videos/1/content?bytes=${bytes}`)).body!.getReader();
@@ -26,10 +26,10 @@ const stream = (side: Side, bytes: number) =>
     return (size / (performance.now() - began)) * 1000;
   }, bytes);
 
-const memory = (side: Side) => Number(execFileSync('ps', ['-o', 'rss=', '-p', String(side.process.pid)])) / 1024;
+const memory = (side: OpenWindow) => Number(execFileSync('ps', ['-o', 'rss=', '-p', String(side.process.pid)])) / 1024;
 const mega = (rate: number) => Math.round(rate / 1e6);
 
-async function smallRequests(name: string, program: Side, bare: Side): Promise<Line> {
+async function smallRequests(name: string, program: OpenWindow, bare: OpenWindow): Promise<Line> {
   const times: Record<'program' | 'bare', number[]> = { program: [], bare: [] };
   try {
     // Measure both in turns, so that other work of the machine slows both. The first two turns only warm up.
@@ -47,7 +47,7 @@ async function smallRequests(name: string, program: Side, bare: Side): Promise<L
   return { name, value: round(one - other), unit: 'ms', aim: '≤ 1', detail };
 }
 
-async function longBodies(track: Track, bare: Side): Promise<Line[]> {
+async function longBodies(track: Track, bare: OpenWindow): Promise<Line[]> {
   const program = await track.openProgram();
   try {
     const rates: Record<'program' | 'bare', number[]> = { program: [], bare: [] };

@@ -1,8 +1,8 @@
 // Measures the time from the start of the process until the user sees something.
 import type { Measurement } from '../bench.ts';
-import { median, round, type Side } from '../bench-windows.ts';
+import { median, round, type OpenWindow } from '../bench-windows.ts';
 
-async function firstPaint(open: () => Promise<Side>): Promise<number> {
+async function firstPaint(open: () => Promise<OpenWindow>): Promise<number> {
   const side = await open();
   try {
     const painted = await side.run(async () => {
@@ -19,7 +19,9 @@ async function firstPaint(open: () => Promise<Side>): Promise<number> {
 }
 
 export default (async track => {
-  const starts: [name: string, open: () => Promise<Side>][] = [['start to first paint, of a bare window', track.openProgram]];
+  const starts: [name: string, open: () => Promise<OpenWindow>][] = [
+    ['start to first paint, of a bare window', track.openProgram],
+  ];
   // With NODE_EXTRA_CA_CERTS, Node reads all its certificate authorities before it runs any program. So measure without it, too.
   if (process.env['NODE_EXTRA_CA_CERTS']) {
     starts.push(['the same without NODE_EXTRA_CA_CERTS', () => track.openProgram('server', { NODE_EXTRA_CA_CERTS: undefined })]);

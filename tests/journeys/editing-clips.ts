@@ -37,8 +37,7 @@ const CLIPS = EPISODES.flat();
 const CUE = { start: 0.25, end: 0.75 };
 /** The rate of the fastest clip, and so of every episode. */
 const FPS = 50;
-/** Seconds. */
-const IN_STEP = 0.08;
+const MAX_OFFSET_SECONDS = 0.08;
 
 /** A cut inside the last frame if that frame is long enough, otherwise as near to the end as a cut may be. */
 const cutOf = ({ seconds, fps = 24 }: Clip) => seconds - Math.max(0.06, 0.5 / fps);
@@ -62,13 +61,13 @@ function checkEpisode(path: string, first: number, clips: Clip[], seconds: numbe
     const heard = fresh
       .filter(({ time }) => time > start + 0.1 && time < end - 0.1)
       .map(({ time, number }) => (pitchAt(time, 450, 1900, 0.03) - tone) / rise - number / fps);
-    near(median(heard), 0, `the sound of ${name} against its picture`, IN_STEP);
+    near(median(heard), 0, `the sound of ${name} against its picture`, MAX_OFFSET_SECONDS);
     // The medians below ignore single frames that come late on a busy machine.
     const spoken = fresh.filter(({ number }) => number / fps >= CUE.start && number / fps <= CUE.end);
     const cue = cues.shift();
     assert(spoken.length && cue, `${name} has lost its subtitle`);
     const shown = CUE.start + median(spoken.map(({ time, number }) => time - number / fps));
-    near(cue.start, shown, `the subtitle of ${name} against its picture`, IN_STEP);
+    near(cue.start, shown, `the subtitle of ${name} against its picture`, MAX_OFFSET_SECONDS);
     late.push(`${name} ${Math.round(median(heard) * 1000)}/${Math.round((cue.start - shown) * 1000)}`);
   }
   assert.equal(cues.length, 0);

@@ -3,23 +3,21 @@
 import { detectFaces } from './detector/faces.ts';
 import type { Box, FaceRow, MaskRectangle, Picture } from './types.ts';
 
-const SCORE = 14;
+const SCORE_INDEX = 14;
 /** Detection scores, from 0 to 1. A face with this score is level or tilted only a little, so other directions aren't tried. */
-const SURE = 0.93;
-/** Of a first look that shows a face at all. */
-const FOUND = 0.75;
+const CLEAR_SCORE = 0.93;
+const FACE_SCORE = 0.75;
 /** An upside-down head may get a score as low as this at first. */
-const FAINT = 0.4;
+const LOWEST_SCORE = 0.4;
 /** A turned face needs this score, and must score higher by `gain` than the same face examined as level. */
 const TURNED = { score: 0.9, gain: 0.015 };
 
-const STEPS = 12;
-const STEP = (2 * Math.PI) / STEPS;
+const DIRECTIONS = 12;
+const STEP_ANGLE = (2 * Math.PI) / DIRECTIONS;
 /** In steps: 8°. With a smaller tilt, a level bar still covers both eyes. */
 const TILTED = 8 / 30;
-const isNearLevel = (step: number) => [0, 1, STEPS - 1].includes(step);
-/** Of the cut-out, in sizes of the face. */
-const ROOM = 2.2;
+const isNearLevel = (step: number) => [0, 1, DIRECTIONS - 1].includes(step);
+const CUTOUT_TO_FACE = 2.2;
 const LOOK_SIDE = 160;
 
 /** A square of the picture around (x, y), turned until the head in it is upright. */
@@ -41,7 +39,8 @@ export interface SeenFaces {
   turned: TurnedFace[];
 }
 
-const scaled = (row: FaceRow, factor: number): FaceRow => row.map((value, index) => (index < SCORE ? value * factor : value));
+const scaled = (row: FaceRow, factor: number): FaceRow =>
+  row.map((value, index) => (index < SCORE_INDEX ? value * factor : value));
 
 export const scaledFace = ({ row, cutout: { x, y, side, angle } }: TurnedFace, factor: number): TurnedFace => ({
   row: scaled(row, factor),
@@ -77,23 +76,25 @@ function summit([before = 0, middle = 0, after = 0]: number[]): number {
 /** Returns undefined if the face is level, or if it is no face. */
 function lookAgain(picture: Picture, face: FaceRow): TurnedFace | undefined {
   const [x = 0, y = 0, w = 0, h = 0] = face;
-  const side = Math.ceil(ROOM * Math.max(w, h));
+  const side = Math.ceil(CUTOUT_TO_FACE * Math.max(w, h));
   const look = (angle: number): TurnedFace => {
     const cutout = { x: x + w / 2, y: y + h / 2, side, angle };
-    const [row] = detectFaces(cut(picture, cutout), LOOK_SIDE, LOOK_SIDE, { scoreThreshold: FAINT, multiScale: false });
+    const [row] = detectFaces(cut(picture, cutout), LOOK_SIDE, LOOK_SIDE, { scoreThreshold: LOWEST_SCORE, multiScale: false });
     return { row: row ? scaled(row, side / LOOK_SIDE) : [], cutout };
   };
-  const scoreOf = (seen: TurnedFace | undefined) => seen?.row[SCORE] ?? 0;
-  const isSure = face[SCORE]! >= SURE;
-  const looks = Array.from({ length: STEPS }, (_, step) => (isSure && !isNearLevel(step) ? undefined : look(step * STEP)));
+  const scoreOf = (seen: TurnedFace | undefined) => seen?.row[SCORE_INDEX] ?? 0;
+  const isSure = face[SCORE_INDEX]! >= CLEAR_SCORE;
+  const looks = Array.from({ length: DIRECTIONS }, (_, step) =>
+    isSure && !isNearLevel(step) ? undefined : look(step * STEP_ANGLE),
+  );
   const scores = looks.map(scoreOf);
   const best = scores.indexOf(Math.max(...scores));
   const isTurned = scores[best]! >= Math.max(TURNED.score, scores[0]! + TURNED.gain);
-  const guess = best + summit([-1, 0, 1].map(by => scores[(best + by + STEPS) % STEPS]!));
+  const guess = best + summit([-1, 0, 1].map(by => scores[(best + by + DIRECTIONS) % DIRECTIONS]!));
   // A head with a small tilt scores nearly as high when examined as level, so `isTurned` misses it.
-  const isTilted = isNearLevel(best) && Math.min(Math.abs(guess), STEPS - guess) >= TILTED;
+  const isTilted = isNearLevel(best) && Math.min(Math.abs(guess), DIRECTIONS - guess) >= TILTED;
   if (!isTurned && !isTilted) return undefined;
-  const exact = look((guess + summit([-1, 0, 1].map(by => scoreOf(look((guess + by) * STEP))))) * STEP);
+  const exact = look((guess + summit([-1, 0, 1].map(by => scoreOf(look((guess + by) * STEP_ANGLE))))) * STEP_ANGLE);
   if (scoreOf(exact) >= TURNED.score) return exact;
   return isTurned ? looks[best] : undefined;
 }
@@ -104,11 +105,11 @@ const isOn = ([x = 0, y = 0, w = 0, h = 0]: FaceRow, { cutout }: TurnedFace) =>
 
 export function seeFaces(picture: Picture): SeenFaces {
   const seen: SeenFaces = { level: [], turned: [] };
-  for (const row of detectFaces(picture.pixels, picture.width, picture.height, { scoreThreshold: FAINT })) {
+  for (const row of detectFaces(picture.pixels, picture.width, picture.height, { scoreThreshold: LOWEST_SCORE })) {
     if (seen.turned.some(face => isOn(row, face))) continue;
     const turned = lookAgain(picture, row);
     if (turned) seen.turned.push(turned);
-    else if (row[SCORE]! >= FOUND) seen.level.push(row);
+    else if (row[SCORE_INDEX]! >= FACE_SCORE) seen.level.push(row);
   }
   return seen;
 }

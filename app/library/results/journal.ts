@@ -136,7 +136,7 @@ export interface Journals {
 }
 
 /** Going through thousands of rows takes some milliseconds. Requests that wait may run in between. */
-const breath = () => new Promise<void>(go => setImmediate(go));
+const letRequestsRun = () => new Promise<void>(go => setImmediate(go));
 
 const MAPS = ['results', 'bindings'] as const;
 type Entry = LocalResultRow | SubmissionBinding;
@@ -211,10 +211,10 @@ export function openJournals(library: Library): Journals {
         const { results, bindings, ...rest } = before;
         const data: TaskJournal = { ...rest, results: copies(results), bindings: copies(bindings) };
         if (!numbered.has(before)) assignWorkNumbers(data);
-        await breath();
+        await letRequestsRun();
         const value = await change(data);
         assignWorkNumbers(data);
-        await breath();
+        await letRequestsRun();
         library.assertOwner(owner);
         const after = { results: changed(data.results, results), bindings: changed(data.bindings, bindings) };
         if (after.results || after.bindings || data.workNumberSchema !== before.workNumberSchema) {

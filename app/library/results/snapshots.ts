@@ -18,12 +18,12 @@ import type { LocalResults } from './local-results.ts';
 import type { LocalResultRow, UpscaleJob } from './rows.ts';
 
 /** The system is asked about the files of this many assets at once. */
-const SIDE_BY_SIDE = 1024;
+const GROUP_SIZE = 1024;
 
 async function inGroups<T, R>(items: readonly T[], work: (item: T) => Promise<R>): Promise<R[]> {
   const done: R[] = [];
-  for (let at = 0; at < items.length; at += SIDE_BY_SIDE)
-    done.push(...(await Promise.all(items.slice(at, at + SIDE_BY_SIDE).map(work))));
+  for (let at = 0; at < items.length; at += GROUP_SIZE)
+    done.push(...(await Promise.all(items.slice(at, at + GROUP_SIZE).map(work))));
   return done;
 }
 

@@ -4,7 +4,7 @@ import { startImagePage } from './start.tsx';
 const embedded = new URLSearchParams(location.search).has('studioEmbed');
 
 /** Script assets used to be made on this page. Their old addresses now open the script workbench. */
-function leadOn(): boolean {
+function redirectOldAddress(): boolean {
   const { search, hash } = location;
   if (embedded || !(new URLSearchParams(search).has('extract') || hash === '#assets')) return false;
   openPage(`/novel-script.html${search}`, { replace: true });
@@ -14,7 +14,7 @@ function leadOn(): boolean {
 // The workspace keeps this frame and may give it another address later.
 let started = false;
 function follow(): void {
-  if (leadOn() || started) return;
+  if (redirectOldAddress() || started) return;
   started = true;
   startImagePage({ embedded });
 }

@@ -39,7 +39,7 @@ async function giveUp(images: OrderedImage[], error: unknown): Promise<void> {
   await forgetOrderedImages(images.filter(image => status === GONE || isHopeless(image)));
 }
 
-async function bringHome(image: OrderedImage, { status = '', images, deletedIndexes }: ImageGenerationJob): Promise<void> {
+async function copyOrForget(image: OrderedImage, { status = '', images, deletedIndexes }: ImageGenerationJob): Promise<void> {
   const index = resourceOf(image.address, location.origin)?.index;
   const isDeleted = deletedIndexes?.some(deleted => deleted === index);
   if (!isDeleted && images?.some(made => made.index === index))
@@ -51,7 +51,7 @@ async function followJob(jobId: string, images: OrderedImage[], isCurrent: () =>
   if (!isCurrent()) return;
   try {
     const state = await readImageJob(jobId, { owner: images[0]?.owner });
-    if (isCurrent()) for (const image of images) await bringHome(image, state);
+    if (isCurrent()) for (const image of images) await copyOrForget(image, state);
   } catch (error) {
     if (!isCurrent()) return;
     if (objectOf(error)['status'] === 404) unknown.set(jobId, Date.now() + Math.min(UNKNOWN_MOST_MS, ...images.map(ageOf)));

@@ -23,8 +23,7 @@ import type { BoardStore } from './store.ts';
 
 const MAX_UNDO = 60;
 const COPY_OFFSET = 36;
-/** The room that is kept free for a new card. */
-const HEIGHTS = { text: 230, empty: 280, media: 400, result: 300 };
+const NEW_CARD_HEIGHTS = { text: 230, empty: 280, media: 400, result: 300 };
 const FULL = '单张画布最多放置 500 个节点';
 
 export type Tool = 'select' | 'hand' | 'link';
@@ -182,14 +181,18 @@ export class Editor {
   }
 
   addText(point?: Point, text = ''): void {
-    const id = this.add({ type: 'text', name: '文字卡片', text: cut(text, MAX_TEXT) }, point, HEIGHTS.text);
+    const id = this.add({ type: 'text', name: '文字卡片', text: cut(text, MAX_TEXT) }, point, NEW_CARD_HEIGHTS.text);
     this.surface.focusText(id);
   }
 
   addNode(type: NodeType, point?: Point): void {
     if (type === 'text') this.addText(point);
     else
-      this.add({ type, name: KINDS[type], prompt: '', mode: 'image', model: '', ratio: '1:1', count: 1 }, point, HEIGHTS.empty);
+      this.add(
+        { type, name: KINDS[type], prompt: '', mode: 'image', model: '', ratio: '1:1', count: 1 },
+        point,
+        NEW_CARD_HEIGHTS.empty,
+      );
   }
 
   /** With `target`, each new card is linked into that card. */
@@ -204,7 +207,8 @@ export class Editor {
     });
     this.edit(board => {
       const ids = media.map(
-        ({ file, type }) => this.place({ asset: this.store.addMedia(file), type, name: file.name }, point, HEIGHTS.media).id,
+        ({ file, type }) =>
+          this.place({ asset: this.store.addMedia(file), type, name: file.name }, point, NEW_CARD_HEIGHTS.media).id,
       );
       if (target) board.edges.push(...ids.map(id => newEdge(id, target)));
       this.selected = new Set(target ? [target] : ids);
@@ -398,7 +402,7 @@ export class Editor {
       videoResolution: settings?.resolution,
       duration: settings?.duration,
     };
-    const placed = this.place({ ...card, ...format }, { x: job.x + 620, y: job.y + 100 + index * 300 }, HEIGHTS.result);
+    const placed = this.place({ ...card, ...format }, { x: job.x + 620, y: job.y + 100 + index * 300 }, NEW_CARD_HEIGHTS.result);
     if (source) this.board.edges.push(newEdge(source.id, placed.id));
     return placed;
   }

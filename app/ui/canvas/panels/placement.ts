@@ -4,8 +4,7 @@ import { elements } from '../page/elements.ts';
 
 const EDGE = 8;
 const GAP = 16;
-/** The settings leave this much above them for the action bar. */
-const HEADROOM = 72;
+const ACTION_BAR_SPACE = 72;
 const LEAST = { sideRoom: 320, height: 160 };
 /** In a lower window the settings always have their compact form. */
 const LOW_WINDOW = 720;
@@ -56,7 +55,7 @@ function placeInspector(panel: HTMLElement, card: Box, { view, zoomBar, toolBarT
     const height = heights.get(wide) ?? measuredHeight(panel, wide);
     heights.set(wide, height);
     Object.assign(panel.style, { width: px(wide), maxHeight: px(maxHeight) });
-    return clamp(wantedTop, view.top + HEADROOM, limit - Math.min(height, maxHeight));
+    return clamp(wantedTop, view.top + ACTION_BAR_SPACE, limit - Math.min(height, maxHeight));
   };
 
   const below = card.y + card.height + GAP;

@@ -1,7 +1,7 @@
 // Cuts the project timeline into episodes. Each episode is a slice of that timeline, including its flashes. It is never planned
 // on its own.
 import { filenameEpisode } from './episode-numbers.ts';
-import { type EditingSettings, normalizeSettings, USUAL_EPISODE } from './settings.ts';
+import { type EditingSettings, normalizeSettings, USUAL_EPISODE_SECONDS } from './settings.ts';
 import { clipsById, endToEnd, issuesWithin, spanning, timelineDuration, timelineSegments } from './timeline.ts';
 import type { Episode, PlanClip, Segment, TimelineEntry } from './types.ts';
 import { EPSILON, timedItems } from './values.ts';
@@ -51,7 +51,7 @@ function durationEpisodes(timeline: TimelineEntry[], settings: EditingSettings, 
     const target = hook ?? settings.episodeDuration;
     const rest = left - target;
     // An ending that the user has chosen stays where it is.
-    const isChosen = hook !== undefined && hook !== USUAL_EPISODE;
+    const isChosen = hook !== undefined && hook !== USUAL_EPISODE_SECONDS;
     return !isChosen && rest > EPSILON && rest < SHORTEST_REST - EPSILON ? Number.POSITIVE_INFINITY : target;
   };
   for (const entry of timeline) {

@@ -21,17 +21,16 @@ const choice =
   (value: unknown): T[number] =>
     choices.find(allowed => allowed === (typeof value === 'number' ? String(value) : value)) ?? choices[0];
 
-/** Seconds of an episode, until somebody chooses another length. */
-export const USUAL_EPISODE = 120;
+export const USUAL_EPISODE_SECONDS = 120;
 
 /** Records are compared as text, so the order of the fields must not change. */
 const FIELDS = {
   mode: choice('story', 'montage'),
   highlightDuration: number(8, 0.25, 120),
   episodeMode: choice('hooks', 'scene', 'duration', 'filename', 'none'),
-  episodeDuration: number(USUAL_EPISODE, 5, 1200),
-  firstEpisodeDuration: number(USUAL_EPISODE, 0.05, 1200),
-  secondEpisodeDuration: number(USUAL_EPISODE, 0.05, 1200),
+  episodeDuration: number(USUAL_EPISODE_SECONDS, 5, 1200),
+  firstEpisodeDuration: number(USUAL_EPISODE_SECONDS, 0.05, 1200),
+  secondEpisodeDuration: number(USUAL_EPISODE_SECONDS, 0.05, 1200),
   flash: flag(true),
   flashDuration: number(0.15, 0.05, 1),
   flashSound: flag(true),

@@ -6,8 +6,7 @@ import { normalizeSettings } from './settings.ts';
 import type { PictureIssue, PlanClip, Segment, TimelineEntry, TimelinePoint } from './types.ts';
 import { clippedTo, EPSILON, type Interval, readInterval, readNumber, readText, timedItems } from './values.ts';
 
-/** The least that a cut leaves on either side, in seconds. */
-const SHORTEST_PIECE = 0.05;
+const SHORTEST_PIECE_SECONDS = 0.05;
 
 type ValidSegment = Omit<TimelineEntry, 'timelineStart' | 'timelineEnd'>;
 
@@ -140,7 +139,8 @@ export function splitSegment(
   const cut = readNumber(sourceTime);
   if (cut === undefined || cut <= start || cut >= end) throw new Failure('切割位置必须位于保留区间内部，不能选在区间边界。');
   const noise = 4 * Number.EPSILON * Math.max(1, end);
-  if (Math.min(cut - start, end - cut) + noise < SHORTEST_PIECE) throw new Failure('切割后左右两段都必须至少保留 0.05 秒。');
+  if (Math.min(cut - start, end - cut) + noise < SHORTEST_PIECE_SECONDS)
+    throw new Failure('切割后左右两段都必须至少保留 0.05 秒。');
   if (!areNewIds(newIds, segment.id)) throw new Failure('切割需要两个不同的新片段编号，不能重复使用原片段编号。');
 
   const half = (id: string, range: Interval): Segment => {

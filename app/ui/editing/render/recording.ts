@@ -19,7 +19,7 @@ const STALLED = '素材播放停滞，请保持页面可见后重试。';
 const MOST_LEAD = 0.05;
 const MOST_CLIP_LEAD = 0.1;
 /** A clip has stalled after this many milliseconds. Its time moves in steps, which take up to 93 ms on a busy machine. */
-const STANDS_MS = 110;
+const CLIP_STALLED_MS = 110;
 /** Seconds by which cuts may make the whole recording longer. Beyond that, a segment loses its last frames. */
 const MOST_EXTRA = 0.1;
 /** For this many seconds of a clip, its delay against the recording counts as constant. */
@@ -175,7 +175,7 @@ export class Recording {
         } else {
           if (video.currentTime - progress.time > EPSILON) progress = { time: video.currentTime, at: now };
           const lead = recorded - (video.currentTime - start);
-          if (this.hasBegun) keepTogether(lead - late, now - progress.at > STANDS_MS);
+          if (this.hasBegun) keepTogether(lead - late, now - progress.at > CLIP_STALLED_MS);
           else late = Math.max(0, lead - MOST_LEAD);
         }
       };

@@ -10,7 +10,7 @@ import { projectEditor } from '../composer/drafts.ts';
 import { PlanCache } from '../planning/plan-cache.ts';
 import { currentGenerationProjectId } from '../project.ts';
 import { Store } from '../store.ts';
-import { ensureStoredTaskIndex, meetShots } from '../tasks/restore.ts';
+import { ensureStoredTaskIndex, readShotsOfOtherPages } from '../tasks/restore.ts';
 import { taskList } from '../tasks/state.ts';
 import type { Attempt, BatchAttempts } from './records/attempts.ts';
 import type { BatchControl, BatchRecord } from './records/batch.ts';
@@ -189,7 +189,7 @@ export class BatchSession extends Store {
   async loadTasks(batch: BatchRecord): Promise<void> {
     if (!(await ensureStoredTaskIndex())) throw new Failure('任务记录尚未读取完成，请点击同步记录重试，原记录保留');
     if (this.current !== batch) return;
-    await meetShots();
+    await readShotsOfOtherPages();
     if (this.current === batch) this.sync();
   }
 
@@ -205,7 +205,7 @@ export class BatchSession extends Store {
     const unknown = batch.shots.flatMap(({ taskId = '' }) => (taskId && !attempts.knows(taskId) ? [taskId] : []));
     if (unknown.every(id => this.sought.has(id))) return;
     for (const id of unknown) this.sought.add(id);
-    await meetShots().catch(() => undefined);
+    await readShotsOfOtherPages().catch(() => undefined);
     this.changed();
   }
 

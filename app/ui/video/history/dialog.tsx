@@ -33,7 +33,7 @@ const FILTERS = [
 /** The cloud's latest answer about a task, if the page has one that is newer than the history's row. */
 type LatestRow = (taskId: string) => JsonObject | undefined;
 
-const readAnew = (): Promise<void> => loadUserVideoHistory({ reset: true, refreshStatuses: true });
+const reload = (): Promise<void> => loadUserVideoHistory({ reset: true, refreshStatuses: true });
 
 /** Drawn once; `renderUserVideoHistory` fills it. */
 export const HistoryDialog = (): VNode => <Modal id={DIALOG} class="history" aria-labelledby="historyTitle" />;
@@ -78,7 +78,7 @@ function Toolbar({ shown }: { shown: readonly HistoryTask[] }): VNode {
       >
         {deleting ? '删除中…' : '删除全部'}
       </Button>
-      <Button id="historyRefresh" size="s" disabled={refreshing || deleting} onClick={() => void readAnew()}>
+      <Button id="historyRefresh" size="s" disabled={refreshing || deleting} onClick={() => void reload()}>
         {refreshing ? '刷新中…' : '刷新状态'}
       </Button>
     </div>
@@ -149,7 +149,7 @@ export function openUserVideoHistory(): void {
   element(DIALOG)?.classList.remove('hidden');
   renderUserVideoHistory();
   openModal(DIALOG);
-  void readAnew();
+  void reload();
 }
 
 /** What the account's list says now of a row. */

@@ -14,7 +14,7 @@ import { openEditPromptModal } from '../player/regenerate.tsx';
 import { restoreTask } from '../player/restore.ts';
 import { projectWorkspaceEnabled } from '../project.ts';
 import { writeClipboard } from '../status-line.ts';
-import { askedAnew, makeAnew } from '../submit/regeneration.ts';
+import { regenerationAsked, checkAndRegenerate } from '../submit/regeneration.ts';
 import { hasEnded, type ReferenceImageItem, type VideoTaskRecord } from '../tasks/record.ts';
 import { restartTaskPolling, submissionLookupTasks } from '../tasks/recovery.ts';
 import { deleteVersion, deletion, isDeletable } from '../versions/changes.ts';
@@ -45,7 +45,7 @@ export function shownBy({ task, number, status, around, resubmitted, group, toda
   const delivery = around.services.upscale?.primary?.(task);
   const saving = savingControl(task, around);
   return [
-    ...[number, resubmitted, askedAnew.has(task), today, status.text, status.badge, status.hint, status.worksLink],
+    ...[number, resubmitted, regenerationAsked.has(task), today, status.text, status.badge, status.hint, status.worksLink],
     ...[task.status, task.prompt, task.error, task.time, task.parentTaskId, task.localOnly],
     ...[task.resultPending, task.restorePending, Boolean(task.pollFailureCount), task.submissionRecovering],
     ...[task.historyArchived, task.mediaExpired, task.billing?.refunded, submissionLookupTasks.has(task)],
@@ -241,10 +241,10 @@ function Actions(props: CardBodyProps): VNode {
           kind="quiet"
           size="s"
           class="task-regenerate"
-          disabled={resubmitted || askedAnew.has(task)}
+          disabled={resubmitted || regenerationAsked.has(task)}
           title={resubmitted ? '已重新提交，等待该次任务结束后可再次提交' : '使用原提示词、素材和参数提交新任务，按本次价格计费'}
           // A double click must not order twice: after its first click, the button of another version may be in this place.
-          {...pressedOnce(() => makeAnew(task))}
+          {...pressedOnce(() => checkAndRegenerate(task))}
         >
           {again}
         </Button>

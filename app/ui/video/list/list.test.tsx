@@ -1,7 +1,7 @@
 import { render } from 'preact';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { element } from '../elements.ts';
-import { askedAnew } from '../submit/regeneration.ts';
+import { regenerationAsked } from '../submit/regeneration.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { setTaskListFilter, taskSelection } from '../tasks/selection.ts';
 import { taskList } from '../tasks/state.ts';
@@ -128,9 +128,9 @@ test('the button to generate again is disabled until its request is answered', a
     await null;
     return document.querySelector('.task-regenerate')?.matches(':enabled');
   };
-  const asked = await canPress(() => askedAnew.add(failed));
+  const asked = await canPress(() => regenerationAsked.add(failed));
   const changed = await canPress(() => Object.assign(failed, { error: '生成失败' }));
-  const answered = await canPress(() => askedAnew.delete(failed));
+  const answered = await canPress(() => regenerationAsked.delete(failed));
   expect([asked, changed, answered]).toEqual([false, false, true]);
 });
 

@@ -29,7 +29,7 @@ import { collectDataTransferFiles, markDragOver } from '../files/dropped.ts';
 import { uid } from '../ids.ts';
 import { closeModal, Modal, openModal, whenModalCloses } from '../modals.tsx';
 import { setStatus } from '../status-line.ts';
-import { makeAnew } from '../submit/regeneration.ts';
+import { checkAndRegenerate } from '../submit/regeneration.ts';
 import { uniqueReferenceImages } from '../tasks/images.ts';
 import type { ReferenceMediaItem, VideoTaskRecord } from '../tasks/record.ts';
 import { renderAutomationAudioBindings, renderEditCapturedReferences } from './captured.ts';
@@ -266,7 +266,14 @@ export async function sendEditedPromptAsReroll(): Promise<void> {
   const fixedPrompt = currentFixedPrompt();
   const requestPrompt = promptForRequest(prompt, fixedPrompt);
   // `automationReferences` allows a batch's task only the batch's own references. Here the user has chosen, so it is dropped.
-  const accepted = await makeAnew(task, { prompt, images, media, fixedPrompt, requestPrompt, automationReferences: null });
+  const accepted = await checkAndRegenerate(task, {
+    prompt,
+    images,
+    media,
+    fixedPrompt,
+    requestPrompt,
+    automationReferences: null,
+  });
   if (accepted === undefined || editedTask.activeEditTask !== task) return;
   if (accepted) closeModal(DIALOG);
   else refuse('请等待当前任务结束后再重新生成');

@@ -20,7 +20,7 @@ export function restoreTaskReferences(task: VideoTaskRecord): boolean {
   return true;
 }
 
-const MOST = 4;
+const MAX_COUNT = 4;
 
 export function restoreTask(task: VideoTaskRecord): void {
   try {
@@ -38,7 +38,7 @@ export function restoreTask(task: VideoTaskRecord): void {
     model: options.model || now.model,
     resolution: options.resolution || now.resolution,
     duration: options.duration_ms ? String(options.duration_ms) : now.duration,
-    count: count ? String(Math.min(MOST, Math.max(1, Math.trunc(Number(count)) || 1))) : now.count,
+    count: count ? String(Math.min(MAX_COUNT, Math.max(1, Math.trunc(Number(count)) || 1))) : now.count,
     options,
   });
   restorePromptHtml(task.prompt);

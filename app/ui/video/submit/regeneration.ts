@@ -20,7 +20,7 @@ import {
   type StoredTaskEntry,
   type VideoTaskRecord,
 } from '../tasks/record.ts';
-import { meetShots } from '../tasks/restore.ts';
+import { readShotsOfOtherPages } from '../tasks/restore.ts';
 import { taskSelection } from '../tasks/selection.ts';
 import { taskList } from '../tasks/state.ts';
 import { processTaskQueue } from './queue.ts';
@@ -134,19 +134,19 @@ export function regenerateTask(sourceTask: VideoTaskRecord, overrides: Regenerat
 }
 
 /** Tasks that the user has just asked to make again, while other pages' tasks are being checked. */
-export const askedAnew = new WeakSet<VideoTaskRecord>();
+export const regenerationAsked = new WeakSet<VideoTaskRecord>();
 
 /**
  * Called when the user presses the button. Refuses if another page has already made the task again. Returns undefined while an
  * earlier press is still being answered.
  */
-export async function makeAnew(task: VideoTaskRecord, overrides?: RegenerateOverrides): Promise<boolean | undefined> {
-  if (askedAnew.has(task)) return undefined;
-  askedAnew.add(task);
+export async function checkAndRegenerate(task: VideoTaskRecord, overrides?: RegenerateOverrides): Promise<boolean | undefined> {
+  if (regenerationAsked.has(task)) return undefined;
+  regenerationAsked.add(task);
   taskList.changed();
   const seen = new Set(taskList.tasks);
-  await meetShots().catch(() => undefined);
-  askedAnew.delete(task);
+  await readShotsOfOtherPages().catch(() => undefined);
+  regenerationAsked.delete(task);
   taskList.changed();
   // Another page may even have finished its video by now. That counts too, because the user didn't know of it.
   const isMade = (other: VideoTaskRecord) => !seen.has(other) && other.status === 'succeed' && groupOf(other) === groupOf(task);

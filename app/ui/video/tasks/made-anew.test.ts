@@ -16,11 +16,11 @@ test('a failed card that was generated again in another page is not paid for twi
   // The history would tell the page too, but maybe too late, so the test does without it.
   world.cloud.arm('refuse', { status: 503, times: 100, match: { path: '/api/user/tasks' } });
 
-  void other.regeneration.makeAnew(card!, { prompt: '雨停了。', automationReferences: null });
+  void other.regeneration.checkAndRegenerate(card!, { prompt: '雨停了。', automationReferences: null });
   await other.pass(5000);
   generate(page, { prompt: '江雾漫过石阶。' });
   await page.pass(1000);
-  void page.regeneration.makeAnew(page.list.taskList.tasks.find(({ status }) => status === 'failed')!);
+  void page.regeneration.checkAndRegenerate(page.list.taskList.tasks.find(({ status }) => status === 'failed')!);
   await page.pass(10_000);
   expect(world.cloud.log.find(POST).map(({ body }) => Object(body).input.prompt)).toEqual([
     '雨夜，一盏灯慢慢亮起。',

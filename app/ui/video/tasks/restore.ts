@@ -220,7 +220,7 @@ const isUnsent = (entry: StoredTaskEntry) => entry.localOnly && Boolean(batchIdO
  * Reads what other pages have done with the shots of batches and with this page's cards, and shows it at once. Other tasks come
  * from the cloud's history. Rejects if the disk can't be read.
  */
-export async function meetShots(): Promise<void> {
+export async function readShotsOfOtherPages(): Promise<void> {
   if (!taskList.taskStorageReadyKey) return;
   const added = await newEntries(entry => isUnsent(entry) || isVersionOfCard(entry));
   const start = taskList.storedTaskLoadedCount;

@@ -44,7 +44,7 @@ export function knownAssets(draft: NovelScriptDraft, episodes: StudioEpisode[], 
 }
 
 /** Thrown when a resumed run meets a failed request: only the user may start a new, paid one. */
-export const retryIsTheUsers = (holder: RequestHolder): Failure =>
+export const userMustRetry = (holder: RequestHolder): Failure =>
   new Failure(`上次请求未取得可用结果，请核对后主动重试。原编号：${holder.failedRequest?.requestId}`);
 
 const preflights = new WeakMap<StudioTask, Map<string, Promise<string>>>();

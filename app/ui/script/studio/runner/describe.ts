@@ -15,7 +15,7 @@ import type { StudioTask } from '../contract.ts';
 import { pendingShots } from '../job-states.ts';
 import type { Navigation } from '../navigation.ts';
 import type { StudioSession } from '../session.ts';
-import { call, retryIsTheUsers } from './call.ts';
+import { call, userMustRetry } from './call.ts';
 import { storyboardSettings } from './jobs.ts';
 import { draftName } from './runs.ts';
 import { checkpoint, startTask } from './tasks.ts';
@@ -130,7 +130,7 @@ export function createDescribe(
     task.message(`正在并行生成分镜描述 · 最多 ${STUDIO_DESCRIPTION_CONCURRENCY} 镜`);
     await studioWorkQueue(targets, task, describeShot);
     if (task.stop) return false;
-    for (const shot of failed) throw retryIsTheUsers(shot);
+    for (const shot of failed) throw userMustRetry(shot);
     task.message('分镜描述已保存，请核对镜头、表演和对白。');
     return true;
   }

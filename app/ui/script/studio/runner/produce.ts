@@ -12,7 +12,7 @@ import type { AssetKind, BatchKind, NovelScriptDraft, StudioBatch, StudioEpisode
 import type { StudioTask } from '../contract.ts';
 import { answeredShots, awaitsReview, dropsWork, pendingJob, pendingShots } from '../job-states.ts';
 import type { StudioSession } from '../session.ts';
-import { retryIsTheUsers } from './call.ts';
+import { userMustRetry } from './call.ts';
 import { extractJob, splitJob } from './jobs.ts';
 
 const MAX_DESIGN_STYLE = 2000;
@@ -117,7 +117,7 @@ export async function produce(session: StudioSession, production: Production, ep
     if (!job.request) {
       if (needsScriptPreparation(episode)) throw new Failure('请先确认本集剧本，再继续生成');
       if (stale()) throw new Failure('旧请求已取回。剧本或设置已变化，请核对结果后重新处理。');
-      if (resuming && job.failedRequest) throw retryIsTheUsers(job);
+      if (resuming && job.failedRequest) throw userMustRetry(job);
       // The answer replaces the shots of an earlier split. Their pending description requests are recorded nowhere else.
       const kept = kind === 'shots' && new Set(answeredShots(episode, batch));
       if (kept && pendingShots(episode).some(shot => !kept.has(shot))) throw new Failure(DESCRIPTION_PENDING);

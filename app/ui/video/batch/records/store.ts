@@ -134,8 +134,8 @@ export class StoredBatch {
     }
     const wasUnchanged = JSON.stringify(this.batch) === this.ownText;
     // While nothing is submitted, reading or splitting a document again changes the shots, but not the batch's id.
-    const isSplitAnew = wasUnchanged && shotIds(other) !== shotIds(this.batch);
-    const isSame = other.id === this.batch.id && !isSplitAnew && takeOver(this.batch, other);
+    const isSplitAgain = wasUnchanged && shotIds(other) !== shotIds(this.batch);
+    const isSame = other.id === this.batch.id && !isSplitAgain && takeOver(this.batch, other);
     if (isSame) takeAllEdits(this.batch, other, this.recordOf(this.ownText));
     if (!isSame) this.batch = other;
     if (!isSame || wasUnchanged) this.ownText = JSON.stringify(this.batch);

@@ -23,7 +23,7 @@ import { batchIdOf } from '../../tasks/batch-references.ts';
 import { flushTaskPersistence, persistTaskList } from '../../tasks/entries.ts';
 import { claimTask, isClaimed, keysElsewhere, releaseTask } from '../../tasks/ownership.ts';
 import type { AutomationReferences, ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../../tasks/record.ts';
-import { meetShots } from '../../tasks/restore.ts';
+import { readShotsOfOtherPages } from '../../tasks/restore.ts';
 import { taskList } from '../../tasks/state.ts';
 import { type BatchExecution, type BatchRecord, type BatchSettings, type BatchShot, freshBatch } from '../records/batch.ts';
 import { attemptsOf } from '../records/page-tasks.ts';
@@ -96,7 +96,7 @@ export class BatchRun {
     });
     session.isRunningHere = batch => this.isRunning(batch);
     wayToCloud.onChange(() => this.meetObstacle());
-    onView(shown => void (shown ? meetShots().catch(() => undefined) : this.letGo()));
+    onView(shown => void (shown ? readShotsOfOtherPages().catch(() => undefined) : this.letGo()));
   }
 
   /**
@@ -153,7 +153,7 @@ export class BatchRun {
   private async reread(batchId: string): Promise<void> {
     const { read } = this;
     const before = keysElsewhere();
-    await meetShots();
+    await readShotsOfOtherPages();
     const held = [await before, await keysElsewhere()];
     // What was read while another page held a waiting shot may be out of date. The batch then doesn't count as read, and the next
     // call reads it again.

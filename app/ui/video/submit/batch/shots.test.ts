@@ -75,7 +75,7 @@ test('a waiting shot whose batch is paused goes on in another page that was alre
   const { idempotencyKey: key } = queueShot(paused);
   await paused.pass(100);
   paused.ownership.releaseTask({ idempotencyKey: key });
-  void running.restore.meetShots();
+  void running.restore.readShotsOfOtherPages();
   await running.pass(5000);
   expect([paused, running].map(statuses)).toEqual([['queued'], ['succeed']]);
   release(paused);
@@ -102,7 +102,7 @@ test('a shot that two pages know is sent with its latest edit, whichever page se
   const [edited, other] = [await openPage(world, false), await openPage(world, false)];
   const task = queueShot(edited);
   await edited.pass(100);
-  void other.restore.meetShots();
+  void other.restore.readShotsOfOtherPages();
   await other.pass(1000);
   const sourceText = '雨停了。';
   const reviewFingerprint = JSON.stringify({ source: sourceText, bindings: [] });
@@ -111,7 +111,7 @@ test('a shot that two pages know is sent with its latest edit, whichever page se
   edited.entries.persistTaskList();
   await edited.pass(100);
   edited.ownership.releaseTask(task);
-  void other.restore.meetShots();
+  void other.restore.readShotsOfOtherPages();
   await other.pass(1000);
   release(other);
   other.queue.processTaskQueue();
@@ -124,13 +124,13 @@ test('a page learns that another one has sent a waiting shot, which can then no 
   const [sending, other] = [await openPage(world, false), await openPage(world, false)];
   queueShot(sending);
   await sending.pass(100);
-  void other.restore.meetShots();
+  void other.restore.readShotsOfOtherPages();
   await other.pass(1000);
   expect(statuses(other)).toEqual(['queued']);
   release(sending);
   sending.queue.processTaskQueue();
   await sending.pass(5000);
-  void other.restore.meetShots();
+  void other.restore.readShotsOfOtherPages();
   await other.pass(1000);
   expect(statuses(other)).toEqual(['succeed']);
 });
@@ -142,13 +142,13 @@ test('a failed card is not paid for again if another page has already made it ag
   const shot = queueShot(other);
   await other.pass(5000);
   const page = await openPage(world);
-  void page.restore.meetShots();
+  void page.restore.readShotsOfOtherPages();
   await page.pass(1000);
   expect([statuses(page), other.regeneration.regenerateTask(shot)]).toEqual([['failed'], true]);
   await other.pass(3000);
   // The page comes back into view.
-  void page.restore.meetShots();
-  void page.regeneration.makeAnew(page.list.taskList.tasks[0]!);
+  void page.restore.readShotsOfOtherPages();
+  void page.regeneration.checkAndRegenerate(page.list.taskList.tasks[0]!);
   await page.pass(MINUTE);
   expect([statuses(page), world.cloud.log.find(POST).length]).toEqual([['failed', 'succeed'], 2]);
 });
