@@ -46,7 +46,7 @@ interface SharedWork<T> {
   result: Promise<T>;
   stop: AbortController;
   users: number;
-  /** Infinity while the work is running. */
+  /** When the result expires. Infinity while the work is running. */
   until: number;
 }
 

@@ -41,7 +41,7 @@ export async function scanDraftPaths(root: string): Promise<DraftScan> {
     if (seen.bytes > MOST_BYTES) throw new Failure('所选草稿数据过大，请选择单个剪映项目');
     seen.files++;
     try {
-      // The decoder drops a byte-order mark.
+      // `TextDecoder` drops a byte-order mark, which `JSON.parse` would refuse.
       collectVideoPaths(JSON.parse(new TextDecoder().decode(await readFile(file))), paths);
     } catch {
       warnings.push(`无法读取（可能已加密）：${file}`);

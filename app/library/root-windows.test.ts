@@ -36,7 +36,7 @@ const start = (desktop: string, ...answers: string[]) => {
   return findLibrary({ root: `${desktop}\\Davedu素材区`, desktop, configFile }, dialogs);
 };
 
-it('finds the library and its projects on a desktop that a cloud drive has moved, and makes a new one only there', async () => {
+it('finds the library after a cloud drive has moved the desktop, and makes a new one only if the user asks for it', async () => {
   const [desktop, cloud] = [`${HOME}\\Desktop`, `${HOME}\\Cloud\\桌面`];
   const account = `${desktop}\\Davedu素材区\\${ACCOUNT}`;
   await mkdir(`${account}\\a`, { recursive: true });

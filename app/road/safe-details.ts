@@ -32,7 +32,7 @@ const NAMED_ROUTES = new Set([
   '/api/library/workflow',
 ]);
 
-/** Nothing for a request to another origin. */
+/** Returns undefined for a request to another origin. */
 export function safeRequestDetails(request: Request, origin: string): SafeRequestDetails | undefined {
   const url = urlOf(request);
   if (url.origin !== origin) return undefined;
@@ -45,7 +45,7 @@ export function safeRequestDetails(request: Request, origin: string): SafeReques
   return { method, route: NAMED_ROUTES.has(url.pathname) ? url.pathname : '/other-cloud-route' };
 }
 
-/** A video save as result saving reports it; every field is checked again here. */
+/** One step of saving a video, as the media library reports it. The values aren't trusted: every field is checked here. */
 export interface VideoSaveEvent {
   taskId: string;
   reason?: string;
@@ -95,7 +95,7 @@ const CLIENT_VERSION_FORM = /^\d{1,4}\.\d{1,4}\.\d{1,6}(?:-(?:dev|alpha|beta|rc)
 const among = (set: ReadonlySet<string>, value: unknown): string | undefined =>
   typeof value === 'string' && set.has(value) ? value : undefined;
 
-/** Nothing for an event without a valid task id. Fields without a value are left out when the entry is written. */
+/** Returns undefined without a valid task id. Fields without a value are left out when the entry is written. */
 export function safeVideoSaveDetails(entry: VideoSaveEvent, clientVersion: string): Record<string, unknown> | undefined {
   if (typeof entry?.taskId !== 'string' || !/^[A-Za-z0-9_-]{1,180}$/.test(entry.taskId)) return undefined;
   const details: Record<string, unknown> = {

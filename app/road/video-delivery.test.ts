@@ -136,7 +136,7 @@ describe('video delivery', () => {
     [store, '0123456789'],
     [`${store}&more=1`, 'proxied'],
     [store.replace(KVZM_BUCKET.origin, 'https://elsewhere.test'), 'proxied'],
-  ])('follows a signed entry into its store and nowhere else: %s', async (target, expected) => {
+  ])('follows the redirect of an entry address only to its own storage: %s', async (target, expected) => {
     const { read } = setUp(
       () => source({ url: entry }),
       request => (request.url === entry ? new Response(null, { status: 302, headers: { Location: target } }) : clip()),
@@ -144,7 +144,7 @@ describe('video delivery', () => {
     expect(await (await read()).text()).toBe(expected);
   });
 
-  it('passes on an error of the cloud, and asks the cloud for the video itself when told to', async () => {
+  it('passes on an error of the cloud, and reads the video through the cloud if the request asks for that', async () => {
     const refused = () => Response.json({ ok: false }, { status: 404 });
     const first = setUp(refused);
     expect([(await first.read()).status, first.toCloud.length]).toEqual([404, 1]);

@@ -8,7 +8,7 @@ test.each([
   ['a99', 3, ['a99', 'a100', 'a101']],
   [' Team7 ', 1, ['team7']],
   [`u${'9'.repeat(20)}`, 2, [`u${'9'.repeat(20)}`, `u1${'0'.repeat(20)}`]],
-])('%s in a series of %i', (start, count, names) => expect(employeeLoginNames(start, count)).toEqual(names));
+])('starting with %s, makes %i login names', (start, count, names) => expect(employeeLoginNames(start, count)).toEqual(names));
 
 test.each([
   [`${'a'.repeat(63)}9`, 2, '递增后的账号超过 64 位，请缩短起始账号'],
@@ -16,4 +16,4 @@ test.each([
   ['qwer', 51, '创建数量需为 1-50 的整数'],
   ['ab', 1, '员工账号需为 3-64 位字母、数字或 _.-'],
   ['_abc', 1, '员工账号需为 3-64 位字母、数字或 _.-'],
-])('%s in a series of %i is refused', (start, count, text) => expect(() => employeeLoginNames(start, count)).toThrow(text));
+])('starting with %s, refuses %i names', (start, count, text) => expect(() => employeeLoginNames(start, count)).toThrow(text));

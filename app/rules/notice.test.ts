@@ -27,7 +27,7 @@ describe('the text that a customer gets for an error', () => {
     ['no_available_accounts', '暂无可用生成账号，请联系管理员处理'],
     [{ code: 'rate_limit_exceeded' }, '请求过于频繁，请稍后重试'],
     ['constructor', 'constructor'],
-    // Money: the customer's own wallet, the supplier's, and statements in doubt
+    // Money: the customer's own wallet, the supplier's, and texts that don't clearly report a shortage
     [{ code: 'insufficient_credits', credits: 1, requiredCredits: 5 }, '当前账户需要充值后再提交'],
     [{ code: 'insufficient_credits', credits: 1, requiredCredits: 5, upstreamStatus: 402 }, FUNDING],
     ['insufficient_balance', FUNDING],
@@ -80,7 +80,7 @@ describe('the text that a customer gets for an error', () => {
       '上游网关返回 HTML 错误页（HTTP 523）积分已退回',
       '服务器暂时无法连接，请稍后查看原任务；若持续出现，请联系管理员。积分已退回。',
     ],
-    // The customer's own file names stay, unless the reason is a supplier's
+    // Errors about the customer's own files are changed less, unless the reason is about a face
     [unreadable, unreadable.replace('Linghui', '生成服务')],
     ['参考图片“甲.png”无法读取：sk-abcdefgh12345678 人脸；视频尚未提交', '参考图片“甲.png”无法读取： 人脸；视频尚未提交'],
   ];
@@ -136,13 +136,13 @@ it('changes only credentials, web addresses and supplier names in a notice', () 
   expect(publicNoticeText('来自 Foo+Bar 的提示', [' foo+bar '])).toBe('来自 生成服务 的提示');
 });
 
-it('hides more in the wide form', () => {
+it('also hides encoded addresses, more host names and official sites in the wide form', () => {
   const text = '见 https:\\/\\/a.example\\/b，https%3A%2F%2Fa.example%2Fb，shop.store 与官网 Meitu';
   expect(redactGenerationDiagnostic(text, [], true)).toBe('见 [地址已隐藏]，[地址已隐藏]，[地址已隐藏] 与生成服务 生成服务');
   expect(redactGenerationDiagnostic('ab abc ab-c', ['ab', 'ab-c'])).toBe('生成服务 abc 生成服务');
 });
 
-it('recognises an exhausted supplier, but not a full disk or a mere possibility', () => {
+it('recognises an exhausted supplier, but not a full disk, and a mere possibility only if not strict', () => {
   const cases: [string, boolean, boolean][] = [
     [customerErrorMessage('HTTP 403 余额不足'), true, true],
     ['账号池已空', true, true],

@@ -56,7 +56,7 @@ export interface DesktopWindow {
   isDestroyed(): boolean;
   /** Address of the top-level document; empty before the first load. */
   url(): string;
-  /** Loads a top-level document. Rejects with the code `ERR_ABORTED` when the load was cancelled, superseded or vetoed. */
+  /** Loads a top-level document. Rejects with the code `ERR_ABORTED` if the load was cancelled, refused or replaced. */
   load(url: string): Promise<void>;
   /** Loads the document again, without any cache. */
   reload(): Promise<void>;
@@ -123,13 +123,13 @@ export interface DesktopSession {
 export type DesktopChannel = Channel | PushChannel;
 
 /**
- * The messages of the pages' bridges. Only calls from the main window's main frame, while it shows the cloud origin, reach a handler:
- * other invocations are refused with the channel's text, other one-way messages are dropped.
+ * The messages of the pages' bridges. A handler gets only calls from the main frame of the main window, while it shows the cloud
+ * origin. Other calls that expect an answer are refused with the text `refusal`; other one-way messages are dropped.
  */
 export interface Channels {
   handle<A extends unknown[], R>(channel: DesktopChannel, refusal: string, answer: (...args: A) => R | Promise<R>): void;
   listen(channel: DesktopChannel, on: (value: unknown) => void): void;
-  /** To the main window; nothing happens while there is none. */
+  /** Sends a message to the main window. Does nothing while there is none. */
   push(channel: DesktopChannel, value?: unknown): void;
 }
 

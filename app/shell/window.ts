@@ -40,7 +40,7 @@ interface Connection {
   page: Page;
   /** Resolves when the start-up scripts and the permissions are in place. */
   prepared: Promise<unknown>;
-  /** The script's isolated world in each frame's present document. */
+  /** The isolated world of the shell's own script in each frame's current document, by context id. */
   worlds: Map<number, { frameId: string; origin: string }>;
   minimised: MinimisedWatch;
   loaded: boolean;
@@ -49,7 +49,7 @@ interface Connection {
   introducing: boolean;
 }
 
-/** A page that hangs doesn't answer, so the preparation of a load waits no longer than this. */
+/** A page that hangs doesn't answer `allowLeaving`, so a load waits no longer than this for the answer. */
 const POLITE_MS = 1000;
 /** Within this time, the requests of a network process that has ended fail. */
 const FORGETFUL_MS = 300;
@@ -286,7 +286,8 @@ export class MainWindow implements DesktopWindow {
       if (frameId === targetId) this.#url = url;
     });
     page.on('Page.loadEventFired', () => {
-      // A document can keep the window open only after a user's gesture in it. Without this one, the close button would close it.
+      // A document can keep the window open only after a user's gesture in it. Simulate one: otherwise the close button would
+      // close the window without a question.
       page.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
       if (this.#zoom) this.#inMainWorld(`setZoom(${1.2 ** this.#zoom})`);
       if (this.#minimised) this.#inMainWorld('setMinimised(true)');
@@ -302,7 +303,7 @@ export class MainWindow implements DesktopWindow {
     });
     page.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
       if (type !== 'beforeunload') return;
-      // The main frame asks when the user closes the window, or leaves the page in a way that the guards can't see.
+      // The main frame asks when the user closes the window, or leaves the page in a way that `in-page/guard.ts` didn't cancel.
       const own = frameId === targetId;
       const accept = !own && this.options.mayUnload();
       // Answer at once, so that the browser's own dialog is never shown.
@@ -388,7 +389,8 @@ export class MainWindow implements DesktopWindow {
   #tellMinimised(value: boolean): void {
     this.#minimised = value;
     this.#inMainWorld(`setMinimised(${value})`);
-    // These pages were never hidden, so they don't notice that the user is back. Tell them, because they refresh their data then.
+    // For its pages, a minimised window stays visible, so they don't notice that the user is back. Tell them: they refresh their
+    // data then.
     for (const contextId of value ? [] : (this.#connection?.worlds.keys() ?? []))
       this.#connection?.page.send('Runtime.evaluate', { contextId, expression: 'comeBack()' }).catch(() => {});
   }
@@ -417,7 +419,8 @@ export class MainWindow implements DesktopWindow {
       const expression = `fetch('${PRIVATE_PATHS.install}', { signal: AbortSignal.timeout(3000) }).then(() => true, () => false)`;
       return (await page.send('Runtime.evaluate', { expression, awaitPromise: true })).result.value === true;
     };
-    // Any program on this computer can connect without a credential. The browser has lost it only if its page gets no answer.
+    // Any program on this computer can connect without the credential, so this may not have been the browser. Only if its page
+    // can't reach the proxy has the browser lost the credential.
     if (!(await reach().catch(() => true))) {
       loopback.refuse();
       await introduce(page, loopback, { urlPattern: 'https://*' }, async () => {
@@ -440,7 +443,7 @@ function thrownText({ exception, text }: Protocol.Runtime.ExceptionDetails): str
   return message ?? String(described ?? text).replace(/^(?:Uncaught )?(?:[A-Za-z]*Error: )?/, '');
 }
 
-/** Closes every window that a page opens past the guards, before that window can send a request. */
+/** Pages must not open windows. Closes any window that a page opens all the same, before it can send a request. */
 async function refuseWindows(
   browser: Browser,
   mainTarget: string,

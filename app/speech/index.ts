@@ -81,7 +81,7 @@ export async function systemSpeech(input: unknown, options: SpeechOptions): Prom
         reject(error);
       }
     });
-    // The text is sent here, and never on a command line.
+    // Send the text through standard input, because other programs can read a command line.
     child.stdin.end(JSON.stringify(request));
   });
 }

@@ -52,7 +52,7 @@ export function createDeliveries(cloud: Pick<Cloud, 'tasks' | 'media' | 'clock' 
     /** The video that the customer finally gets. */
     finalId: (task: VideoTask) => (upscaleStatus(task) === 'succeeded' ? `${task.id}-upscale-${task.upscale!.attempt}` : task.id),
     sign,
-    /** Faults of signed sources, by the signature of the address that has them. */
+    /** Scenarios can make signed addresses fail. The kind of fault is stored under the signature of the address. */
     broken: new Map<string, string>(),
     signedAddress(task: VideoTask, made: MediaFile, expired = false): string {
       const expires = Math.floor(clock.now() / 1000) + (expired ? -60 : 3600);
@@ -71,7 +71,7 @@ const mayRead = (cloud: Cloud, reader: Account, task: VideoTask, road: string): 
   return road === 'agent' && (reader.primaryAdmin || cloud.accounts.accounts.get(task.username)?.studio === reader.username);
 };
 
-/** The video behind an address, or the reason why there is none yet or any more. */
+/** Finds the video with this id. Throws the reason if the video isn't ready, has been deleted or can't be read. */
 async function videoOf(cloud: Cloud, call: Call, id: string, road: string): Promise<{ task: VideoTask; made: MediaFile }> {
   const { tasks, deliveries, clock } = cloud;
   const found = deliveries.find(id);
@@ -114,7 +114,7 @@ async function content(cloud: Cloud, call: Call, id: string, road = 'user'): Pro
   });
 }
 
-/** Answers for the hosts with signed addresses. They have no session; a valid signature is enough. */
+/** Answers for the host of the signed video addresses. Its requests have no session; a valid signature is enough. */
 export async function signedSource(cloud: Cloud, request: Request, url: URL): Promise<Response> {
   const { deliveries, clock } = cloud;
   const signature = url.searchParams.get('signature') ?? '';
@@ -169,7 +169,7 @@ export const deliveryRoutes = (cloud: Cloud): Route[] => {
           const task = known?.username === call.account.username ? applyFaults(cloud, call, known) : undefined;
           const status = task && deliveries.upscaleStatus(task);
           if (task?.fault?.unsettled) continue;
-          // An id that is in neither list counts as undecided, and its video would never be saved.
+          // The program treats an id in neither list as undecided, and would never save its video.
           if (!task?.upscale || !status) inactiveIds.push(id);
           else {
             const { attempt, resolution } = task.upscale;

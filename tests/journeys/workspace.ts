@@ -18,7 +18,7 @@ const settle = (frame: Frame, name: string) =>
   }, name);
 
 export default {
-  title: 'Pages live on while others are shown, and end together with the session',
+  title: 'Pages keep running while others are shown, and all end when the user signs out',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const { page, cloud } = app;
@@ -60,7 +60,7 @@ export default {
       await chat.waitForFunction(step => new URLSearchParams(location.search).get('step') === step, {}, step && String(step));
     }
     assert.match((await chat.$eval('body', body => body.textContent)) ?? '', / 4 3 2 1 null$/);
-    tell('five steps back were replayed inside the page');
+    tell('going back five times in the window went back five steps inside the page');
 
     // A page may ask before it is left, but only while the session runs. Signing out must end it without a question.
     await chat.evaluate(() => window.addEventListener('beforeunload', event => event.preventDefault()));

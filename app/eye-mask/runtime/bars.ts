@@ -15,7 +15,7 @@ export function paintBlackBars(pixels: Uint8Array, width: number, _height: numbe
   }
 }
 
-/** Reflects an index into the picture without repeating its edge, so that a bar stays solid where it meets that edge. */
+/** Mirrors an index outside the picture back into it, so that a bar doesn't fade where it touches the picture's edge. */
 function mirror(index: number, size: number): number {
   if (size === 1) return 0;
   const folded = Math.abs(index) % (2 * size - 2);

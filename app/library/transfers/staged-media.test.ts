@@ -56,7 +56,7 @@ const pending =
 describe('staged media', () => {
   it.each<[string, Case, string[], Uint8Array]>([
     [
-      'inline data before a task',
+      'inline data, even if a task is given',
       { kind: 'video', input: { dataUrl: `data:video/mp4;base64,${mp4.toString('base64')}`, taskId: 't' } },
       [],
       mp4,
@@ -67,14 +67,19 @@ describe('staged media', () => {
       ['anna /api/user/tasks/t%2F1/content'],
       mp4,
     ],
-    ['another asset', { input: { dataUrl: ASSET_PATH, taskId: 't1' } }, [`anna ${ASSET_PATH}`], png.bytes],
     [
-      'compressed on the way',
+      'a library asset for an image, even if a task is given',
+      { input: { dataUrl: ASSET_PATH, taskId: 't1' } },
+      [`anna ${ASSET_PATH}`],
+      png.bytes,
+    ],
+    [
+      'a compressed reply, whose announced length is another one',
       { input: { dataUrl: ASSET_PATH }, reply: sized(9, { 'Content-Encoding': 'gzip' }) },
       [`anna ${ASSET_PATH}`],
       png.bytes,
     ],
-  ])('%s', async (_case, how, requests, expected) => {
+  ])('stages %s', async (_case, how, requests, expected) => {
     const { staged, asked, bytes } = await stage(how);
     expect(bytes.equals(expected)).toBe(true);
     expect(staged).toMatchObject({ size: expected.length, contentHash: sha256(expected) });
@@ -82,14 +87,14 @@ describe('staged media', () => {
   });
 
   it.each<[string, Case, object]>([
-    ['a longer file was promised', { input: { dataUrl: ASSET_PATH }, reply: sized(100) }, { status: 502 }],
+    ['the reply is shorter than announced', { input: { dataUrl: ASSET_PATH }, reply: sized(100) }, { status: 502 }],
     [
-      'it is too large',
+      'the file is too large',
       { input: { dataUrl: ASSET_PATH }, reply: sized(60 * 1024 ** 2) },
       { status: 400, message: '文件超过本地保存上限' },
     ],
     [
-      'it is of another kind',
+      'the file is of another kind',
       { kind: 'audio', input: { dataUrl: png.dataUrl } },
       { status: 422, message: '文件内容与素材类型不一致' },
     ],
@@ -100,13 +105,17 @@ describe('staged media', () => {
     ],
     ['other bytes were expected', { input: { dataUrl: png.dataUrl, _expectedHash: sha256(mp4) } }, { status: 502 }],
     [
-      'the source is any other address',
+      'the source address has an unknown query',
       { input: { dataUrl: `${ASSET_PATH}&x=1` } },
       { status: 400, message: '请提供完整素材文件' },
     ],
-    ['the source leads elsewhere', { input: { dataUrl: '//evil.test/api/library/assets/a1/content' } }, { status: 400 }],
+    ['the source is on another host', { input: { dataUrl: '//evil.test/api/library/assets/a1/content' } }, { status: 400 }],
     ['the result is not ready', { kind: 'video', input: { taskId: 't' }, reply: pending(500) }, { status: 409, retryAfter: 120 }],
-    ['it says so in an unknown form', { kind: 'video', input: { taskId: 't' }, reply: pending(5, false) }, { status: 502 }],
+    [
+      'the reply about an unfinished result is malformed',
+      { kind: 'video', input: { taskId: 't' }, reply: pending(5, false) },
+      { status: 502 },
+    ],
   ])('refused when %s', async (_case, how, error) => {
     await expect(stage(how)).rejects.toMatchObject(error);
   });

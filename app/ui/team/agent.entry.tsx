@@ -1,4 +1,4 @@
-// Team mode: an owner runs employees and their balances; an employee sees their own balance and videos.
+// Team mode: an owner manages employees and their balances; an employee sees their own balance and videos.
 import './team.css';
 import { render, type VNode } from 'preact';
 import { onPageEvent } from '../../rules/events.ts';

@@ -4,9 +4,9 @@ import { Failure, type FailureFields } from '../../rules/failure.ts';
 interface VideoFailureFields extends FailureFields {
   /** The reply's `error` as it was sent. */
   error?: unknown;
-  /** The task that the reply names, also when it refuses. */
+  /** The task's id from the reply. A refusal can contain one, too. */
   taskId?: string;
-  /** A successful reply that reports a failed generation. */
+  /** True if the request itself succeeded, but the reply reports a failed generation. */
   generationFailed?: boolean;
   stage?: string;
   referenceIndex?: number | null;
@@ -38,7 +38,7 @@ export class VideoFailure extends Failure {
   }
 }
 
-/** The fields of any thrown value. An error from other code has none of them. */
+/** Lets callers read these fields from any thrown value. Each of them may be missing. */
 export const factsOf = (error: unknown): VideoFailureFields =>
   typeof error === 'object' && error !== null ? (error as VideoFailureFields) : {};
 

@@ -63,9 +63,9 @@ export interface AppUpdatesOptions {
   restart(order: RestartOrder): Promise<void>;
   enabled?: boolean;
   verificationKey?: string;
-  /** Installers exist for Windows x64. */
+  /** Other systems than Windows x64 get no installer. */
   system?: { platform: string; arch: string };
-  /** The program's own transfers go first. */
+  /** True while the media library transfers files. The download of an update waits for them. */
   isBusy?: () => boolean;
   /** Bytes in a second on average; 0 for no limit. */
   maxRate?: number;
@@ -76,7 +76,7 @@ export class AppUpdates implements TransferProgress {
   status: UpdateStatus;
   error = '';
   release: VerifiedRelease | null = null;
-  /** Version whose installer lies verified on this computer. */
+  /** The version whose verified installer is on this computer. */
   readyVersion = '';
   downloadMethod: 'full' | 'delta' = 'full';
   downloadedBytes = 0;
@@ -87,7 +87,7 @@ export class AppUpdates implements TransferProgress {
   private readonly options;
   private readonly cache: UpdateCache;
   private baseRelease: VerifiedRelease | null = null;
-  /** Both only ever rise, or an old release could come back. */
+  /** Neither of the two ever goes down: otherwise an older release could be accepted again. */
   private highestSignedAt = 0;
   private highestRevision = 0;
   private installError = '';
@@ -186,7 +186,7 @@ export class AppUpdates implements TransferProgress {
     this.status = 'ready';
   }
 
-  /** Shows why there is no newer installer; one that is ready stays so, unless there is no room to start it. */
+  /** Shows why the update failed. An installer that is ready stays ready, unless the disk has no room for starting it. */
   private fail(error: unknown): void {
     const told = isNoRoom(error) ? noRoom() : error;
     if (isNoRoom(error)) this.readyVersion = '';
@@ -232,7 +232,8 @@ export class AppUpdates implements TransferProgress {
     this.error = '';
     // A verified installer stays on offer while the cloud is asked for a newer one.
     if (!this.isReady()) this.status = 'checking';
-    // Done at each check: right after the start, the copy that has installed this version may still be running.
+    // Remove the program copies that installed earlier updates. Try it at each check: right after the start, the last copy may
+    // still be running, and Windows can't delete it then.
     await removeProgramCopies(this.options.directory);
     try {
       const release = await this.accept(await this.metadata(signal), signal);

@@ -36,7 +36,7 @@ export interface Transfer {
   /** The release of the running version, when its installer is still in the cache. */
   base: VerifiedRelease | null;
   signal: AbortSignal;
-  /** The program's own transfers go first. */
+  /** True while the media library transfers files. The download of an update waits for them. */
   isBusy(): boolean;
   /** Bytes in a second on average; 0 for no limit. */
   maxRate: number;

@@ -1,6 +1,5 @@
 /**
  * An installer can't replace the files of a program that still runs. So a second process, made from a copy of the program's own
- * executable, takes the verified installer, checks it while everything still works, and waits. It installs only when this program
  * executable, takes the verified installer, checks it while everything still works, and waits. It installs only if this program
  * has allowed that as its last step before the end. The two processes communicate through small files, which hold a token that is
  * made for this one installation.

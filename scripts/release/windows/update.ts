@@ -21,7 +21,7 @@ import type { Wine } from './wine.ts';
 const root = join(import.meta.dirname, '../../..');
 const FOLDER = 'C:\\应用 程序\\Davedu AI';
 const PROXY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
-/** Keeps a file open, from the moment that another one exists. */
+/** A Node script that waits until the file `sign` exists, and then keeps `file` open. */
 const HOLD = `const { existsSync, openSync } = require('fs');
   const [, file, sign] = process.argv;
   while (!existsSync(sign));
@@ -79,7 +79,7 @@ export async function checkUpdate(wine: Wine): Promise<void> {
     await Promise.all([held, cutOff]);
     assert.ok(isBeforeLastStep());
 
-    // The program finds the cloud as it would find it behind a company's proxy.
+    // Set a proxy in Windows, as companies do. Through it, the program reaches the simulated cloud.
     for (const [name, type, value] of [
       ['ProxyEnable', 'REG_DWORD', '1'],
       ['ProxyServer', 'REG_SZ', `127.0.0.1:${internet.port}`],
@@ -132,7 +132,7 @@ export async function checkUpdate(wine: Wine): Promise<void> {
     await wine.run('taskkill', ['/f', '/im', `${NAME}.exe`]);
     const works = join(wine.home, 'Desktop/Davedu素材区');
     await mkdir(works, { recursive: true });
-    // The uninstaller goes on as a copy of itself, so its own end doesn't say that it has finished.
+    // The uninstaller starts a copy of itself and exits, so its exit doesn't mean that the removal has finished.
     wine.start(`${FOLDER}\\Uninstall.exe`, ['/S']);
     const left = () => [installed, ...links].filter(path => existsSync(path));
     for (let attempt = 0; attempt < 120 && left().length; attempt++) await pause(500);

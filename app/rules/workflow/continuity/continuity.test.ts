@@ -49,7 +49,7 @@ test.each<[Partial<IdentityEdit>, string]>([
     '版本名称和参考图不能重复',
   ],
   [{}, '这张参考图已属于其他主资产'],
-])('a second main asset %j: %s', (change, message) => {
+])('refuses a second main asset with %j: %s', (change, message) => {
   expect(() => validateAssetIdentity({ ...edit, name: '周衡', aliases: '', ...change }, [identity], library, 'p')).toThrow(
     message,
   );
@@ -79,12 +79,12 @@ test.each(['没有林晚，', '“', '林晚没有出现'])('reads a line of 40,
   expect(performance.now() - began).toBeLessThan(1000);
 });
 
-test('a speaker is a new candidate, unless it is a heading or a known character', () => {
+test('adds unknown speakers to the candidates, but no headings', () => {
   const prompt = '林晚说道：好\n场景3：夜\n掌柜（笑）：请';
   expect(bindingCandidates({ id: 's', prompt }, {}, [lin], 'p').map(({ name }) => name)).toEqual(['林晚', '掌柜']);
 });
 
-test('cleaning changes only declarations', () => {
+test('removes a name from the lines that declare assets, and changes no other line', () => {
   expect(cleanBindingDeclarations('主体：林晚、周衡、客栈\r\n周衡=@图2\r\n@周衡 @林晚\n周衡、林晚', ['周衡'])).toBe(
     '主体：林晚，客栈\r\n\r\n@林晚\n周衡、林晚',
   );
@@ -142,7 +142,7 @@ test('looks, areas, frames, versions and effects replace the plain pictures, and
   expect(resolve().refs.map(({ id }) => id)).toEqual(['hall', 'lin', 'sword']);
 });
 
-test('names propose references, and leave choices to the user', () => {
+test('proposes references for the names in a shot, and reports where the user must choose', () => {
   const shots = [
     { id: '1', prompt: '林晚与周衡比剑 @古琴', manualRefs: ['gone'] },
     { id: '2', prompt: '周衡', videoReferenceIds: [] },

@@ -230,7 +230,7 @@ export function createImageService(admin: AdminConsole) {
     );
   }
 
-  /** Unsaved edits keep the settings they began with: their revision shows the cloud if another operator has saved since. */
+  /** Keeps `savedConfig` for unsaved edits: with its revision, the cloud notices that another operator has saved since. */
   function forget(): void {
     draft.apiKey = '';
     status = null;

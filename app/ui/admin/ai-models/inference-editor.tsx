@@ -18,7 +18,7 @@ export interface InferenceModelSetting {
   endpoint: string;
   model: string;
   keyConfigured?: boolean;
-  /** Balance per million tokens. */
+  /** Price of a million tokens, in units of the account balance. */
   inputPrice?: number;
   outputPrice?: number;
   enabled: boolean;

@@ -18,8 +18,8 @@ export interface ConsoleTab {
   /** Sets the tab's filters to one account, before it is chosen. */
   showAccount?(username: string): void;
   /**
-   * Called when the sign-in has ended, to clear keys and what was read. A tab with this method keeps typed text for when the
-   * same administrator signs in again. Tabs without it are replaced by new ones then.
+   * Called when the sign-in has ended. Clears API keys and loaded data, but keeps typed text for when the same administrator
+   * signs in again. A tab without this method is created again then, so its text is lost.
    */
   forget?(): void;
 }
@@ -72,7 +72,7 @@ export class AdminConsole {
     return this.ending.signal;
   }
 
-  /** Goes on after an expired sign-in, with what was typed. False for another account, or the same with other rights. */
+  /** Continues after an expired sign-in and keeps the typed text. Returns false if the account or its rights have changed. */
   resume(user: Administrator): boolean {
     if (user.username !== this.username || isPrimary(user) !== this.isPrimary) return false;
     this.ending = new AbortController();
@@ -93,7 +93,7 @@ export class AdminConsole {
       if (!this.tabs[key as TabKey]?.forget) this.tabs[key as TabKey] = create(this);
   }
 
-  /** Draws the page and the open dialogs, once for all calls of the running task. */
+  /** Draws the page and the open dialogs. Several calls in a row lead to a single drawing. */
   readonly redraw = (): void => {
     if (this.drawDue || this.signal.aborted) return;
     this.drawDue = true;

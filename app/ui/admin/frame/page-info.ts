@@ -36,7 +36,7 @@ export const pageInfo = {
 
 export type TabKey = keyof typeof pageInfo;
 
-/** The tabs under the one entry "财务管理", with their labels in its bar. */
+/** The tabs that share the sidebar's entry "财务管理". The labels are for the tab bar inside it. */
 export const FINANCE_TABS = [
   { value: 'ledger', label: '余额流水' },
   { value: 'payments', label: '在线充值' },

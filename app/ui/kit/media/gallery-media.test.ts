@@ -29,7 +29,7 @@ test.each([
   [new Response(null, { status: 410 }), '图片已到期'],
   [picture({ 'Content-Type': 'text/html' }), '返回内容不是图片'],
   [picture({ 'Content-Length': String(3 << 20) }), '等待本地原图保存'],
-])('answer %# is refused and not kept', async (reply, message) => {
+])('refuses an expired, wrong or too large image, and asks for it again the next time (case %#)', async (reply, message) => {
   const media = createImageGalleryMedia(null, { prepareOriginal: async image => image });
   const read = media.original({ dataUrl: 'a' }, { previewOnly: true });
   await waitFor(1);

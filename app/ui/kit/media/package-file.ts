@@ -13,9 +13,9 @@ export interface PackageEntry {
 }
 
 export interface PackageFile {
-  /** Waits for the entry before, so that no more than two are in memory. */
+  /** Waits until the previous entry is written, so that no more than two entries are in memory. */
   add(name: string, entry: PackageEntry): Promise<void>;
-  /** Finishes the package. From now on, `progress` is told how much has left the page. */
+  /** Sends the rest and finishes the package. During this, `progress` is told how much has been sent. */
   close(progress?: (sent: ZipProgress) => void): Promise<DownloadEnd>;
 }
 

@@ -109,10 +109,10 @@ export class ScriptPage {
     this.setBusy(false);
   }
 
-  /** Shows an error if the draft can't be saved as it is. If writing it fails, `follow` has shown the error already. */
+  /** Changes the draft and saves it. The `catch` may be empty, because `follow` has already shown why a save failed. */
   edit = (change: (draft: NovelScriptDraft) => void): void => this.change(change, () => void this.startSave().catch(() => {}));
 
-  /** `edit` for a keystroke. With an episode, it changes nothing but that episode's title or text. */
+  /** Like `edit`, but saves when the user pauses. Give the episode if only its title or text changes: that is faster to save. */
   type = (change: (draft: NovelScriptDraft) => void, episode?: StudioEpisode): void =>
     this.change(change, () => {
       if (this.typing && this.typing.episode !== episode) this.saveTyping();
@@ -158,7 +158,7 @@ export class ScriptPage {
 
   private startSave(options?: SaveOptions): Promise<void> {
     const { doc, draft } = this.guard();
-    // This save would run after the one of the new draft, and overwrite it with the old draft.
+    // While `replace` stores another draft, a save of the old one would run after it and overwrite it.
     if (this.replacing) throw new Failure('当前项目已变化，请重新选择');
     return this.follow(doc.save(bindDraft(draft), options));
   }
@@ -181,7 +181,7 @@ export class ScriptPage {
     await this.doc?.flush();
   };
 
-  /** Shows the state of a save. Every save includes what was typed before it, so no separate one is needed for that. */
+  /** Shows the state of a save. Every save also stores what was typed before it, so this ends the timer that would save it. */
   private async follow(save: Promise<void>): Promise<void> {
     this.endTyping();
     this.saveIndicator = SAVING;

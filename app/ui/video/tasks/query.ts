@@ -133,7 +133,7 @@ function textOf(value: unknown): string {
   }
 }
 
-/** Suppliers also use status 400 for this. It ends the queries, but says nothing about the generation or its charge. */
+/** Suppliers also use status 400 for a missing task. It may still have been generated and charged: the history decides that. */
 export function isTaskNotFoundError(error: unknown): boolean {
   if (![0, 400, 404, 410].includes(statusOf(error))) return false;
   const { message, code, detail, error: inner } = objectOf(error);
@@ -171,7 +171,7 @@ export function isTaskTransientQueryError(error: unknown): boolean {
   return [code, objectOf(cause).code, messageText(error)].some(text => NETWORK.test(stringOf(text)));
 }
 
-// ---- The account's history, when a task can't be read itself
+// ---- The account's history, for tasks that can't be queried directly
 
 interface HistoryPage {
   tasks?: JsonObject[] | null;

@@ -27,7 +27,7 @@ async function payingAccount(): Promise<string> {
   return user.username;
 }
 
-/** This dialog keeps its content while it is closed, because its order continues. */
+/** Creates a dialog that keeps its content while it is closed, because the payment order in it continues. */
 function lastingDialog(id: string, className: string, titleId: string) {
   const element = Object.assign(document.createElement('dialog'), { id, className: `dialog ${className}` });
   element.setAttribute('aria-labelledby', titleId);
