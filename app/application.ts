@@ -6,14 +6,14 @@ import { createInvitationLinks } from './payments/invitations.ts';
 import { createWorkspaceLoader } from './road/workspace-loader.ts';
 import { createApp } from './shell/app.ts';
 import { nativeDialogs } from './shell/dialogs.ts';
-import { namesOf, readStart } from './shell/flavour.ts';
+import { namesOf, readStartOptions } from './shell/flavour.ts';
 import { createLeaving } from './shell/leaving.ts';
 import type { MainWindow } from './shell/window.ts';
 
 export const resources = import.meta.dirname;
 export const readJson = (file: string) => JSON.parse(readFileSync(join(resources, file), 'utf8')) as Record<string, unknown>;
 
-export const startOptions = readStart(process.argv, process.env);
+export const startOptions = readStartOptions(process.argv, process.env);
 export const demo = startOptions.flavour === 'demo';
 export const development = startOptions.flavour !== 'release';
 export const names = namesOf(startOptions.flavour);
@@ -29,11 +29,11 @@ export const app = createApp({
 });
 export const inUserData = (...path: string[]) => join(app.folder('userData'), ...path);
 /** The demonstration always runs on a cloud of its own. */
-export const simulated = startOptions.cloud || (demo ? inUserData('experience') : '');
+export const simulatedCloud = startOptions.cloud || (demo ? inUserData('experience') : '');
 /** A cloud that this program itself simulates always has sample works. */
-export const samples = startOptions.sampleWorks || (simulated !== '' && !simulated.startsWith('http://127.0.0.1:'));
+export const samples = startOptions.sampleWorks || (simulatedCloud !== '' && !simulatedCloud.startsWith('http://127.0.0.1:'));
 /** What a simulated cloud made doesn't mix with real works. */
-const places = simulated ? namesOf('demo') : names;
+const places = simulatedCloud ? namesOf('demo') : names;
 export const libraryPlaces: LibraryPlaces = {
   desktop: app.folder('desktop'),
   root: startOptions.mediaRoot || join(app.folder('desktop'), ...places.libraryFolder),
@@ -49,8 +49,7 @@ export const setWindow = (window: MainWindow | null) => {
   mainWindow = window;
 };
 
-/** Quits without asking the user. */
-export const leave = () => {
+export const quitWithoutAsking = () => {
   leaving.exiting = true;
   app.quit();
 };
@@ -59,6 +58,6 @@ export const invitations = createInvitationLinks({
   app,
   getWindow,
   origin: () => startOptions.origin || String(readJson('config.json')['cloudOrigin']),
-  installerFile: simulated ? process.env['DAVEDU_INVITATION_FIXTURE'] : undefined,
+  installerFile: simulatedCloud ? process.env['DAVEDU_INVITATION_FIXTURE'] : undefined,
 });
 export const loadWorkspace = createWorkspaceLoader({ getWindow, showError: (_window, box) => dialogs.message(box) });

@@ -5,7 +5,7 @@ import {
   getWindow,
   startOptions,
   invitations,
-  leave,
+  quitWithoutAsking,
   leaving,
   libraryPlaces,
   names,
@@ -15,7 +15,7 @@ import {
 import { findLibrary } from './library/root.ts';
 import { messageOf } from './rules/failure.ts';
 import { checkOrigin } from './shell/flavour.ts';
-import { takeInstance } from './shell/instance.ts';
+import { lockInstance } from './shell/instance.ts';
 import { launchBrowser } from './shell/launch.ts';
 import { knowsUtf8 } from './shell/programs.ts';
 import { openProtection } from './shell/protection.ts';
@@ -27,13 +27,13 @@ async function run(): Promise<void> {
   if (process.platform !== 'win32') process.on('SIGUSR1', () => {});
   delete process.env['NODE_TLS_REJECT_UNAUTHORIZED'];
   // If the test or script that started this program has died, nothing else would end it. The browser ends when its pipe closes.
-  process.once('disconnect', startOptions.debugging ? () => process.exit() : leave);
+  process.once('disconnect', startOptions.debugging ? () => process.exit() : quitWithoutAsking);
   // In a locale without UTF-8 the browser and the choosers would lose every file with a Chinese name.
   if (process.platform === 'linux' && !(await knowsUtf8())) process.env['LC_ALL'] = 'C.UTF-8';
   try {
     const origin = checkOrigin(startOptions.origin || readJson('config.json')['cloudOrigin']);
     const folders = { userData: app.folder('userData'), temp: app.folder('temp') };
-    const instance = await takeInstance(folders, () => {
+    const instance = await lockInstance(folders, () => {
       if (leaving.exiting) return false;
       invitations.refresh();
       getWindow()?.bringForward();
@@ -44,11 +44,11 @@ async function run(): Promise<void> {
       return process.exit();
     }
     app.atEnd(instance.release);
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, leave);
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quitWithoutAsking);
 
     // Find the library before the browser starts: the first page can't wait long, but the user may take any time to answer.
     const root = withLibrary ? await findLibrary(libraryPlaces, dialogs) : '';
-    if (root === null) return leave();
+    if (root === null) return quitWithoutAsking();
     // The key store may ask for its password, so wait for it before the browser starts. Windows never asks but is slow, so there
     // it may answer while the browser starts.
     const protection = openProtection(names.application, folders.userData);
@@ -63,7 +63,7 @@ async function run(): Promise<void> {
     console.error(message);
     await dialogs.message({ type: 'error', title: '桌面版启动失败', message }).catch(() => {});
     process.exitCode = 1;
-    leave();
+    quitWithoutAsking();
   }
 }
 

@@ -12,14 +12,14 @@ import {
   startOptions,
   inUserData,
   invitations,
-  leave,
+  quitWithoutAsking,
   leaving,
   libraryPlaces,
   loadWorkspace,
   resources,
   samples,
   setWindow,
-  simulated,
+  simulatedCloud,
   withLibrary,
 } from './application.ts';
 import { createChannels } from './bridges/channel.ts';
@@ -64,22 +64,22 @@ import {
 } from './updates/index.ts';
 
 /** Told to whoever started us from a terminal or a test. */
-const news: Record<string, unknown> = {};
+const startReport: Record<string, unknown> = {};
 
 /** The network, or in builds that no user gets a simulated cloud in its place. */
 async function openNetwork(): Promise<Network> {
-  if (process.env.DAVEDU_PACKAGED !== '1' && simulated) {
-    if (simulated.startsWith('http://127.0.0.1:')) {
+  if (process.env.DAVEDU_PACKAGED !== '1' && simulatedCloud) {
+    if (simulatedCloud.startsWith('http://127.0.0.1:')) {
       const { remoteCloud } = await import('../cloud/remote.ts');
-      return simulatedNetwork(remoteCloud(simulated));
+      return simulatedNetwork(remoteCloud(simulatedCloud));
     }
     const [{ createCloud }, { sampleAccounts }, { SAMPLE_PASSWORD }] = await Promise.all([
       import('../cloud/index.ts'),
       import('../cloud/sample.ts'),
       import('../cloud/account/accounts.ts'),
     ]);
-    const cloud = createCloud({ folder: simulated, sampleWorks: true });
-    Object.assign(news, { accounts: sampleAccounts(cloud.inside), password: SAMPLE_PASSWORD });
+    const cloud = createCloud({ folder: simulatedCloud, sampleWorks: true });
+    Object.assign(startReport, { accounts: sampleAccounts(cloud.inside), password: SAMPLE_PASSWORD });
     return simulatedNetwork(cloud.fetch);
   }
   return createNetwork();
@@ -132,7 +132,7 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
     upstreamNetworkFetch: createVideoDelivery({
       origin,
       networkFetch: diagnostics.fetch,
-      ...(simulated && { directFetch: network.exchange }),
+      ...(simulatedCloud && { directFetch: network.exchange }),
     }),
   });
 
@@ -154,7 +154,7 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
     ...libraryPlaces,
     origin,
     networkFetch,
-    ...(simulated && { directFetch: network.exchange }),
+    ...(simulatedCloud && { directFetch: network.exchange }),
     getOwner: accountOwner.getOwner,
     allowReceipts: startOptions.flavour !== 'development',
     trashItem: shellOperations.trash,
@@ -338,7 +338,7 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
     confirmRefresh,
     popUpMenu: () => popUpMenu(),
     download: shell.session.download,
-    quit: leave,
+    quit: quitWithoutAsking,
   });
   const { template: connectionMenu } = connectionModeMenu({
     connectionMode,
@@ -360,8 +360,8 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
   });
   await shell.opened;
   // Closed while it was still empty: nobody was there to ask, and nothing to lose.
-  if (!window.isOpen()) return leave();
+  if (!window.isOpen()) return quitWithoutAsking();
   await loadWorkspace(`${origin}/`);
   appUpdates.start();
-  process.send?.({ ...news, state: 'open', origin, library: library?.library.root });
+  process.send?.({ ...startReport, state: 'open', origin, library: library?.library.root });
 }

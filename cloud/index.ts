@@ -26,11 +26,11 @@ import { publicApiRoutes } from './public-api/public-api.ts';
 import { createRewards, type RewardService, rewardRoutes } from './account/rewards.ts';
 import { isReleaseFile, releaseFile } from './releases/files.ts';
 import { createReleases, type ReleaseService, releaseRoutes } from './releases/releases.ts';
-import { broken, sendReply, unlessAborted } from './core/broken-replies.ts';
+import { connectionError, sendReply, unlessAborted } from './core/broken-replies.ts';
 import { addSamples } from './sample.ts';
 import { type Armed, createScenarios, type ScenarioName, type ScenarioOptions, type Scenarios } from './core/scenarios.ts';
 import { openState, type State } from './core/state.ts';
-import { refuseStrays } from './core/desktop-paths.ts';
+import { refuseDesktopRequests } from './core/desktop-paths.ts';
 import { teamRoutes } from './account/team.ts';
 import { createTasks, type Pace, type Tasks, type VideoTask } from './video/tasks.ts';
 import { createStudio, type Studio, studioRoutes } from './studio/studio.ts';
@@ -197,7 +197,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
       });
     if (take('drop-before', entry)) {
       entry.broken = 'scenario';
-      throw broken();
+      throw connectionError();
     }
     if (take('not-json', entry)) return new Response('<h1>Welcome</h1>', { headers: { 'Content-Type': 'text/html' } });
     if (take('signed-out', entry)) accounts.closeSession(request);
@@ -222,7 +222,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
       if (o.pages) return o.pages(request);
       throw new Refusal(501, `页面文件不在云端：${url.pathname}`, { code: 'answered_by_the_desktop' });
     }
-    refuseStrays(request.method, url, body);
+    refuseDesktopRequests(request.method, url, body);
     const owner = request.headers.get(HEADER_NAMES.owner);
     if (owner !== null && account && owner !== encodeURIComponent(account.username))
       throw new Refusal(409, '账号已切换', { code: 'account_changed' });
@@ -253,7 +253,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
     if (url.origin === hosts.gateway) return during(entry, () => gatewayHost(cloud, url));
     if (url.origin === hosts.downloads || url.origin === DOWNLOAD_CDN)
       return releaseFile(o.releases, request, url, name => take(name, entry));
-    throw broken('ENOTFOUND');
+    throw connectionError('ENOTFOUND');
   };
 
   const fetch: Fetch = async request => {

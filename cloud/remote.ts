@@ -21,8 +21,7 @@ export interface RemoteEnd {
   close(): Promise<void>;
 }
 
-/** Answers one request that came over a real connection. */
-export async function answerOver(
+export async function answerHttpRequest(
   incoming: IncomingMessage,
   outgoing: ServerResponse,
   cloud: Fetch,
@@ -56,7 +55,7 @@ export async function serveCloud(cloud: Fetch): Promise<RemoteEnd> {
     const { [ADDRESS_HEADER]: address, ...headers } = incoming.headers as Record<string, string>;
     if (incoming.url !== secret || !address) return void outgoing.writeHead(404).end();
     if (end.unreachable) return void incoming.socket.destroy();
-    await answerOver(incoming, outgoing, cloud, address, headers);
+    await answerHttpRequest(incoming, outgoing, cloud, address, headers);
   });
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');

@@ -9,7 +9,7 @@ import { extname, join, normalize } from 'node:path';
 import { parseArgs } from 'node:util';
 import type { Fetch } from '../app/road/fetch.ts';
 import { type CloudOptions, createCloud, type SimulatedCloud } from './index.ts';
-import { answerOver } from './remote.ts';
+import { answerHttpRequest } from './remote.ts';
 import { sampleAccounts } from './sample.ts';
 import { SAMPLE_PASSWORD } from './account/accounts.ts';
 
@@ -29,7 +29,7 @@ export async function openCloudServer(
   let answer: Fetch = async () => new Response(null, { status: 503 });
   let origin = '';
   const handle = (incoming: IncomingMessage, outgoing: ServerResponse) =>
-    void answerOver(incoming, outgoing, answer, new URL(incoming.url ?? '/', origin).href);
+    void answerHttpRequest(incoming, outgoing, answer, new URL(incoming.url ?? '/', origin).href);
   const server = o.tls ? createSecureServer(o.tls, handle) : createServer(handle);
   await new Promise<void>((done, fail) => server.once('error', fail).listen(o.port ?? 0, '127.0.0.1', done));
   origin = `${o.tls ? 'https' : 'http'}://127.0.0.1:${(server.address() as AddressInfo).port}`;

@@ -5,14 +5,14 @@ import { mkdir, rename, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 
 const cache = join(import.meta.dirname, '../node_modules/.cache');
-const QUIETLY = ['--ignore-scripts', '--no-bin-links', '--no-audit', '--no-fund', '--loglevel=error'];
+const NPM_OPTIONS = ['--ignore-scripts', '--no-bin-links', '--no-audit', '--no-fund', '--loglevel=error'];
 
 /**
  * Fills a folder of the cache once and gives its path; an interrupted attempt leaves nothing that looks finished.
  * @param {string} name
  * @param {(folder: string) => Promise<unknown>} fill
  */
-export async function madeOnce(name, fill) {
+export async function cachedFolder(name, fill) {
   const ready = resolve(cache, name);
   if (existsSync(ready)) return ready;
   const making = `${ready}.${process.pid}`;
@@ -25,7 +25,7 @@ export async function madeOnce(name, fill) {
 
 /** @type {(folder: string, ...args: string[]) => void} */
 export const npm = (folder, ...args) =>
-  execFileSync('npm', [...args, ...QUIETLY], {
+  execFileSync('npm', [...args, ...NPM_OPTIONS], {
     cwd: folder,
     stdio: ['ignore', 'ignore', 'inherit'],
     shell: process.platform === 'win32',
@@ -37,7 +37,7 @@ export const npm = (folder, ...args) =>
  * @param {string} version
  */
 export async function fetchPackage(name, version) {
-  const folder = await madeOnce(`packages/${name}-${version}`, async making =>
+  const folder = await cachedFolder(`packages/${name}-${version}`, async making =>
     npm(making, 'install', '--force', '--prefix', '.', `${name}@${version}`),
   );
   return join(folder, 'node_modules', name);

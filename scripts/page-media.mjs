@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import ffmpeg from '@ffmpeg-installer/ffmpeg';
 import sharp from 'sharp';
-import { madeOnce } from './cache.mjs';
+import { cachedFolder } from './cache.mjs';
 
 const run = promisify(execFile);
 const root = join(import.meta.dirname, '..');
@@ -49,7 +49,7 @@ export async function pageMedia(target) {
   const hash = createHash('sha256');
   for (const file of [import.meta.filename, mascot, workbench, ...scenes.map(scene => scene.file)])
     hash.update(await readFile(file));
-  const media = await madeOnce(`page-media/${hash.digest('hex').slice(0, 16)}`, async folder => {
+  const media = await cachedFolder(`page-media/${hash.digest('hex').slice(0, 16)}`, async folder => {
     const demo = join(folder, 'demo-media');
     await mkdir(demo, { recursive: true });
     await Promise.all([

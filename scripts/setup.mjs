@@ -62,7 +62,7 @@ const lacksKeyRingTool = () => existsSync('/usr/share/dbus-1/services/org.freede
 const INSTALL = ['apt-get', 'install', '-y', '--no-install-recommends'];
 
 /** Installs packages of the system. False if we may not do that, or if it fails. */
-function installed(names, { update = false } = {}) {
+function installPackages(names, { update = false } = {}) {
   const rights = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
   if (!onPath('apt-get') || (rights.length && spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status !== 0)) return false;
   console.log(`Installing ${names.join(', ')} …`);
@@ -76,7 +76,7 @@ function installed(names, { update = false } = {}) {
 }
 
 /** On Linux the missing programs come from the system's packages when we may install them; else we say what to install. */
-function systemPrograms(needs) {
+function installMissingPrograms(needs) {
   if (process.platform !== 'linux') return;
   const screen = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
   const missing = [];
@@ -87,13 +87,13 @@ function systemPrograms(needs) {
   if (needs.installers && !onPath('makensis')) missing.push('nsis');
   if (needs.wine && !onPath('wine')) missing.push('wine', 'wine64');
   if (needs.wine && !onPath('ld')) missing.push('binutils');
-  if (missing.length && !installed(missing, { update: true })) {
+  if (missing.length && !installPackages(missing, { update: true })) {
     const command = onPath('apt-get') ? `Install them and start again:\n  sudo ${[...INSTALL, ...missing].join(' ')}` : '';
     throw new Error(`This machine lacks ${missing.join(', ')}. ${command || 'Please install that and start again.'}`);
   }
   // The program also runs without these, so a failure doesn't stop it.
-  if (needs.display && lacksChinese()) installed(['chromium-l10n']);
-  if (needs.display && lacksKeyRingTool() && !installed(['libsecret-tools'])) {
+  if (needs.display && lacksChinese()) installPackages(['chromium-l10n']);
+  if (needs.display && lacksKeyRingTool() && !installPackages(['libsecret-tools'])) {
     console.log(
       "API keys can't be kept on this computer without secret-tool; on Debian and Ubuntu: sudo apt-get install libsecret-tools",
     );
@@ -107,7 +107,7 @@ function systemPrograms(needs) {
 export async function prepare(needs = {}) {
   try {
     // First, so that nobody waits for the packages and is then told that a program is missing.
-    systemPrograms(needs);
+    installMissingPrograms(needs);
     packages();
     await provideFaceModel();
     if (needs.node22) await provideNode22();

@@ -36,7 +36,7 @@ const checks = async () => {
 };
 
 /** A run that ended before it wrote its figures counts as one failure. */
-const figures = (ok, file) => {
+const addResults = (ok, file) => {
   try {
     const report = JSON.parse(readFileSync(file, 'utf8'));
     passed += report.numPassedTests;
@@ -66,9 +66,9 @@ try {
     ]),
     checks(),
   ]);
-  figures(unitsPassed, units);
+  addResults(unitsPassed, units);
   const journeys = join(scratch, 'journeys.json');
-  figures(await run('journeys', ['scripts/journey.mjs', '--all'], { JOURNEY_REPORT: journeys }), journeys);
+  addResults(await run('journeys', ['scripts/journey.mjs', '--all'], { JOURNEY_REPORT: journeys }), journeys);
 } finally {
   rmSync(scratch, { recursive: true, force: true });
 }

@@ -56,7 +56,7 @@ async function addAsset(app: App, asset: object, type: string, file: Buffer): Pr
 export const addPicture = (app: App, id: string, kind: string, name: string, sample = id): Promise<void> =>
   addAsset(app, { id, kind, name }, 'image/jpeg', readFileSync(join(import.meta.dirname, `../cloud/media/${sample}.jpg`)));
 
-export async function furnishProject(app: App): Promise<void> {
+export async function createProjectWithAssets(app: App): Promise<void> {
   await app.request('POST', '/api/library/projects', PROJECT);
   for (const [id, kind, name] of PICTURES) await addPicture(app, id, kind, name);
   await addAsset(app, { id: 'voice', kind: 'audio', name: '斗笠客音色' }, 'audio/wav', voiceFile());
@@ -145,7 +145,7 @@ export async function holdShot(page: Frame, shot: number): Promise<() => Promise
 }
 
 /** Checks that no shot is sent while the page is out of view: `away` hides it, `back` shows it again. */
-export async function staysAway(
+export async function sendsNothingWhileHidden(
   app: App,
   page: Frame,
   away: () => Promise<unknown>,

@@ -20,7 +20,7 @@ import {
 import { filesBelow, type Kills } from './kills/index.ts';
 
 const PER_ROUND = 2;
-export const BACKUP = 'rozudovu-1-5';
+export const BACKUP_MODEL = 'rozudovu-1-5';
 const KEY = storedKeys.batch('demo', PROJECT.id);
 
 /** A long batch. Every round runs the next few of its shots. */
@@ -38,10 +38,10 @@ export class Runs {
     const shots = Array.from({ length: rounds * PER_ROUND }, (_, index) => `@红灯笼 在第〔${index + 1}〕个夜里亮起`);
     await uploadDocument(app, this.page, '分镜.json', JSON.stringify(shots));
     await says(this.page, '#batchNotice', `导入 ${shots.length} 个分镜`);
-    await this.page.select('#batchFallback', `${BACKUP} 480p`);
+    await this.page.select('#batchFallback', `${BACKUP_MODEL} 480p`);
     // Wait until the browser has written the new batch to the disk. A user would not press start sooner than that.
     const onDisk = () => filesBelow(join(app.userData, 'browser')).filter(file => /Local ?Storage/.test(file));
-    await app.until(() => onDisk().some(file => readFileSync(file).includes(Buffer.from(BACKUP, 'utf16le'))));
+    await app.until(() => onDisk().some(file => readFileSync(file).includes(Buffer.from(BACKUP_MODEL, 'utf16le'))));
   }
 
   async enter(): Promise<void> {
@@ -115,7 +115,7 @@ export class Runs {
       assert.equal(tasks.filter(task => !task.failure).length, 1, details);
       assert(!tasks.at(-1)?.failure, details);
     }
-    const backups = orders(app).filter(({ model }) => model === BACKUP);
+    const backups = orders(app).filter(({ model }) => model === BACKUP_MODEL);
     assert.equal(new Set(backups.map(order => order.sourceTaskId)).size, backups.length, `${when}: two backups for one failure`);
   }
 
@@ -125,6 +125,6 @@ export class Runs {
     const paid = [...app.cloud.inside.tasks.tasks.values()].filter(task => !task.failure);
     const { body } = await app.request('GET', '/api/credits');
     assert.equal(body.credits, Math.round((500 - paid.reduce((sum, task) => sum + task.amount, 0)) * 1e6) / 1e6);
-    return { paid: paid.length, backups: paid.filter(task => task.modelId === BACKUP).length };
+    return { paid: paid.length, backups: paid.filter(task => task.modelId === BACKUP_MODEL).length };
   }
 }

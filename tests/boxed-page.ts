@@ -107,7 +107,7 @@ async function compile() {
 }
 
 /** A clock with timers. It moves only when a test lets time pass. */
-class Time {
+class FakeClock {
   now = Date.UTC(2026, 0, 5, 8);
   private next = 1;
   private timers = new Map<number, { due: number; run: () => void }>();
@@ -156,7 +156,7 @@ export interface World {
   cloud: SimulatedCloud;
   person: Client;
   /** A test may set `now` ahead, as if the computer had been asleep. */
-  time: Time;
+  time: FakeClock;
   /** Starts a page as the program does, for the person who is signed in. */
   open(): Promise<Page>;
   /** Signs in to the browser's session. Pages that are already open aren't told. */
@@ -167,7 +167,7 @@ export async function createWorld(
   account = 'demo',
   { pace, withLocks = true }: { pace?: Pace; withLocks?: boolean } = {},
 ): Promise<World> {
-  const time = new Time();
+  const time = new FakeClock();
   let sleeping = 0;
   const clock = {
     speed: 1,

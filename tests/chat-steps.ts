@@ -7,7 +7,7 @@ import { press } from './script-steps.ts';
 
 export { enter as write };
 
-export const DRAFT = '[data-assistant-field="draft"]';
+export const DRAFT_FIELD = '[data-assistant-field="draft"]';
 export const TURN = { method: 'POST', path: '/api/script-assets/storyboard' };
 
 /** With a name, the project is made first. */
@@ -43,7 +43,7 @@ export async function replyTo(page: Frame, selector: string, text = ''): Promise
 }
 
 export async function ask(page: Frame, question: string): Promise<string> {
-  await enter(page, DRAFT, question);
+  await enter(page, DRAFT_FIELD, question);
   return replyTo(page, '#chatSend');
 }
 

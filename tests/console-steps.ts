@@ -7,7 +7,7 @@ import type { SimulatedCloud } from '../cloud/index.ts';
 import { openCloudServer } from '../cloud/serve.ts';
 import { buildFolder } from '../scripts/build-folder.mjs';
 import { enter } from './fields.ts';
-import { type App, PATIENCE_MS } from './harness.ts';
+import { type App, MAX_WAIT_MS } from './harness.ts';
 import { press, shows } from './script-steps.ts';
 import { launchBrowser } from './shown-page.ts';
 
@@ -78,7 +78,7 @@ export async function openPhone(): Promise<Phone> {
     faults,
     async openTab(query = '') {
       const tab = await browser.newPage();
-      tab.setDefaultTimeout(PATIENCE_MS);
+      tab.setDefaultTimeout(MAX_WAIT_MS);
       tab.on('pageerror', error => faults.push(String(error)));
       tab.on('console', line => line.text().includes('Content Security Policy') && faults.push(line.text()));
       await tab.evaluateOnNewDocument('globalThis.__name ??= value => value');

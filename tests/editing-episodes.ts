@@ -48,7 +48,7 @@ export async function exportEpisodes(page: Frame, to: string): Promise<string> {
 const RECORDINGS = 3;
 export class BadTiming extends Error {}
 
-export function near(seen: number, planned: number, what: string, slack: number): void {
+export function assertNear(seen: number, planned: number, what: string, slack: number): void {
   if (!(Math.abs(seen - planned) <= slack)) throw new BadTiming(`${what}: ${seen.toFixed(2)} instead of ${planned.toFixed(2)}`);
 }
 

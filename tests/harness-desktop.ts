@@ -41,13 +41,13 @@ process.stdout.write(found.answer + '\\n');
 `;
 
 /** Programs whose calls no test looks at. They add the workspace's links and icons, and keep the computer awake. */
-const IDLE = ['xdg-icon-resource', 'xdg-desktop-menu', 'systemd-inhibit'];
+const IGNORED_PROGRAMS = ['xdg-icon-resource', 'xdg-desktop-menu', 'systemd-inhibit'];
 
 export function fakeDesktop(folder: string): Desktop {
   mkdirSync(folder, { recursive: true });
   const add = (name: string, content: string) => writeFileSync(join(folder, name), content, { mode: 0o755 });
   for (const name of ['zenity', 'xdg-open', 'gdbus']) add(name, script);
-  for (const name of IDLE) add(name, '#!/bin/sh\n');
+  for (const name of IGNORED_PROGRAMS) add(name, '#!/bin/sh\n');
   const answers = join(folder, 'answers.jsonl');
   const calls = join(folder, 'calls.jsonl');
   writeFileSync(answers, '');

@@ -18,7 +18,7 @@ import { partsOf } from './installed-program.ts';
 
 export const cloudOrigin = 'https://cloud.davedu.example';
 /** Long enough for a busy machine. Waits end as soon as their condition holds, so only real failures take this long. */
-export const PATIENCE_MS = 120_000;
+export const MAX_WAIT_MS = 120_000;
 
 export interface AppOptions {
   /** Signs this sample account in before `startApp` returns. */
@@ -92,12 +92,12 @@ export interface PageReply {
 }
 
 /** The compiler wraps named functions in calls of `__name`. Tests send such functions into pages, where it doesn't exist. */
-export const HELPER = 'globalThis.__name ??= value => value';
+export const COMPILER_HELPER = 'globalThis.__name ??= value => value';
 
 /** Finds the page that shows the workspace. Waits for it, because the window may be changing from one page to the next. */
 export async function workspacePage(browser: Browser, origin: string): Promise<Page> {
   const isWorkspace = (one: Target) => one.type() === 'page' && one.url().startsWith(origin);
-  const page = await (await browser.waitForTarget(isWorkspace, { timeout: PATIENCE_MS })).page();
+  const page = await (await browser.waitForTarget(isWorkspace, { timeout: MAX_WAIT_MS })).page();
   if (!page) throw new Error('The workspace has no page.');
   return page;
 }
@@ -195,7 +195,7 @@ async function startWith(profile: string, options: AppOptions): Promise<App> {
   /** Resolves with the state that the program reports, or with "ended" when it ends without a report. */
   const said = (one: ChildProcess) =>
     new Promise<string>((resolve, reject) => {
-      const late = setTimeout(() => reject(new Error(`The program did not open in time.\n${output}`)), PATIENCE_MS);
+      const late = setTimeout(() => reject(new Error(`The program did not open in time.\n${output}`)), MAX_WAIT_MS);
       const done = (word: string) => {
         clearTimeout(late);
         resolve(word);
@@ -210,14 +210,14 @@ async function startWith(profile: string, options: AppOptions): Promise<App> {
     // No limit for a single call: a busy machine may answer late, and every wait has its own limit.
     browser = await puppeteer.connect({ browserWSEndpoint, defaultViewport: null, protocolTimeout: 0 });
     page = await workspacePage(browser, cloudOrigin);
-    page.setDefaultTimeout(PATIENCE_MS);
+    page.setDefaultTimeout(MAX_WAIT_MS);
     page.on('pageerror', error => faults.push(error instanceof Error ? (error.stack ?? error.message) : String(error)));
     page.on('response', reply => {
       const { origin, pathname } = new URL(reply.url());
       if (reply.status() === 404 && origin === cloudOrigin && !isCloudRoute(pathname)) faults.push(`${pathname} is missing.`);
     });
-    await page.evaluateOnNewDocument(HELPER);
-    await Promise.all(page.frames().map(frame => frame.evaluate(HELPER).catch(() => {})));
+    await page.evaluateOnNewDocument(COMPILER_HELPER);
+    await Promise.all(page.frames().map(frame => frame.evaluate(COMPILER_HELPER).catch(() => {})));
   };
 
   const app: App = {
@@ -308,7 +308,7 @@ async function startWith(profile: string, options: AppOptions): Promise<App> {
       }
     },
     async until(holds) {
-      const end = Date.now() + PATIENCE_MS;
+      const end = Date.now() + MAX_WAIT_MS;
       while (!(await holds())) {
         if (Date.now() > end) throw new Error(`Waited in vain for: ${holds}`);
         await pause(25);

@@ -10,7 +10,7 @@ import { createStudioBridge } from '../app/ui/image/studio-bridge.ts';
 export const CREATE = { method: 'POST', path: '/api/image-generation/jobs' };
 
 /** Lets time pass, and lets the database do its work in between. */
-export async function pass(ms = 0): Promise<void> {
+export async function passTime(ms = 0): Promise<void> {
   for (let left = ms; left >= 0; left -= 1000) {
     await vi.advanceTimersByTimeAsync(Math.min(left, 1000));
     for (let turn = 0; turn < 40; turn++) await new Promise(setImmediate);
@@ -56,7 +56,7 @@ export async function startWorld(account = 'demo') {
       page.composer.setPrompt('雨夜长街');
       page.composer.choose({ count: String(count) });
       await page.composer.generateImages();
-      await pass();
+      await passTime();
     };
     return { ...page, bridge: createStudioBridge(page), generate };
   }

@@ -106,16 +106,16 @@ const LONG = /^(overnight|disk-faults|history|images|saved|downloads|update-rest
 const next = wanted.toSorted((a, b) => (all ? Number(LONG.test(b)) - Number(LONG.test(a)) : 0));
 const later: string[] = [];
 // Each journey has its own program, folders and cloud, so a few can go side by side: each keeps two processors busy.
-const lanes = Math.max(1, Math.min(4, availableParallelism() >> 1));
-async function lane(queue: string[], shared: boolean): Promise<void> {
+const parallelRuns = Math.max(1, Math.min(4, availableParallelism() >> 1));
+async function runQueue(queue: string[], shared: boolean): Promise<void> {
   for (let name = queue.shift(); name; name = queue.shift()) {
     const outcome = await run(name, times, shared);
     if (outcome === 'later') later.push(name);
     else counts[outcome]++;
   }
 }
-await Promise.all(Array.from({ length: all ? lanes : 1 }, () => lane(next, all)));
-await lane(later, false);
+await Promise.all(Array.from({ length: all ? parallelRuns : 1 }, () => runQueue(next, all)));
+await runQueue(later, false);
 
 /** Plays a journey in a process of its own, with the machine to itself. */
 function passesAlone(name: string): boolean {

@@ -10,9 +10,9 @@ import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { findBrowser } from '../app/shell/browser.ts';
 import { createIdentity } from '../app/shell/certificate.ts';
 import { createCloud } from '../cloud/index.ts';
-import { answerOver } from '../cloud/remote.ts';
+import { answerHttpRequest } from '../cloud/remote.ts';
 import { buildForUsers } from '../scripts/release/program.ts';
-import { HELPER, workspacePage } from './harness.ts';
+import { COMPILER_HELPER, workspacePage } from './harness.ts';
 import { fakeDesktop } from './harness-desktop.ts';
 
 const root = join(import.meta.dirname, '..');
@@ -28,7 +28,7 @@ export async function openSecureCloud(folder: string, releases: string) {
   const { key, cert } = createIdentity(Date.now(), 'localhost');
   const server = createServer({ key, cert }, (incoming, outgoing) => {
     if (end.unreachable) return void incoming.socket.destroy();
-    void answerOver(incoming, outgoing, cloud.fetch, `${end.origin}${incoming.url}`);
+    void answerHttpRequest(incoming, outgoing, cloud.fetch, `${end.origin}${incoming.url}`);
   });
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -102,9 +102,9 @@ export function packagedApp(program: string, folder: string, cloud: { origin: st
       const [port, path] = readFileSync(join(userData, 'browser/DevToolsActivePort'), 'utf8').split('\n');
       browser = await puppeteer.connect({ browserWSEndpoint: `ws://127.0.0.1:${port}${path}`, defaultViewport: null });
       page = await workspacePage(browser, cloud.origin);
-      await page.evaluateOnNewDocument(HELPER);
+      await page.evaluateOnNewDocument(COMPILER_HELPER);
       // This fails if the page is just being replaced. The next page gets the helper by the line above.
-      await page.evaluate(HELPER).catch(() => {});
+      await page.evaluate(COMPILER_HELPER).catch(() => {});
     },
     async quit() {
       await browser?.disconnect();

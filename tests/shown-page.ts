@@ -8,7 +8,7 @@ import { build } from 'esbuild';
 import { type Browser, launch, type Page } from 'puppeteer-core';
 import { findBrowser } from '../app/shell/browser.ts';
 import { buildFolder } from '../scripts/build-folder.mjs';
-import { PATIENCE_MS } from './harness.ts';
+import { MAX_WAIT_MS } from './harness.ts';
 
 const root = join(import.meta.dirname, '..');
 const built = join(buildFolder, 'ui');
@@ -26,7 +26,7 @@ export const launchBrowser = (): Promise<Browser> =>
   launch({
     executablePath: findBrowser(),
     args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-    timeout: PATIENCE_MS,
+    timeout: MAX_WAIT_MS,
     protocolTimeout: 0,
   });
 
@@ -82,7 +82,7 @@ export async function showPage({ code, body = '', files = {}, reducedMotion = fa
   try {
     browser = await launchBrowser();
     const page = await browser.newPage();
-    page.setDefaultTimeout(PATIENCE_MS);
+    page.setDefaultTimeout(MAX_WAIT_MS);
     const failures: string[] = [];
     page.on('pageerror', error => failures.push(String(error)));
     await page.setViewport({ width: 960, height: 680 });

@@ -1,7 +1,7 @@
 // A storyboard of three shots that the script workbench hands to the batch runner in its frame.
 import type { Frame } from 'puppeteer-core';
 import type { StudioAsset } from '../app/ui/script/core/types.ts';
-import { furnishProject, PROJECT, says } from './batch-page.ts';
+import { createProjectWithAssets, PROJECT, says } from './batch-page.ts';
 import type { App } from './harness.ts';
 import { handSplit, openScript, press, storeDraft } from './script-steps.ts';
 
@@ -39,7 +39,7 @@ export async function reopenBatch(app: App, studio: Frame): Promise<Frame> {
  * assets have been extracted for the second episode.
  */
 export async function handOverStoryboard(app: App): Promise<[studio: Frame, embedded: Frame]> {
-  await furnishProject(app);
+  await createProjectWithAssets(app);
   const assetRefs = ASSETS.map(({ id }) => ({ assetId: id, evidence: [], manual: true }));
   const episodes = [{ ...handSplit(SHOTS), assetRefs }, handSplit(SECOND_EPISODE)];
   await storeDraft(app, PROJECT.id, episodes, { projectAssets: ASSETS });

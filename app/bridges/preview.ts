@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { watch } from 'node:fs';
 import type { Channels, DesktopWindow } from '../shell/types.ts';
 
-const REST_MS = 160;
+const DEBOUNCE_MS = 160;
 
 /** Loads every style sheet again, in all frames. The old one is removed only after the new one has loaded. */
 const RENEW_STYLES = `() => {
@@ -31,7 +31,7 @@ export function watchPages(root: string, window: DesktopWindow, channels: Pick<C
     if (/\.(?:js|html)$/.test(file)) channels.push('desktop:preview-updated');
     if (!file.endsWith('.css')) return;
     clearTimeout(resting);
-    resting = setTimeout(() => window.run(RENEW_STYLES).catch(() => {}), REST_MS);
+    resting = setTimeout(() => window.run(RENEW_STYLES).catch(() => {}), DEBOUNCE_MS);
   });
   // A build replaces the whole folder, which ends this watch. The next start watches the new folder.
   watcher.on('error', () => {});

@@ -66,7 +66,7 @@ export async function readRecord<T>(file: string, missing: T): Promise<T> {
   return parseRecord(bytes) as T;
 }
 
-interface ParsedOnce<T> {
+interface RecordCache<T> {
   (file: string, read: () => Promise<T>): Promise<T>;
   /** Stores the value that was just written to the file, so that it isn't read again. */
   keep(file: string, value: T): Promise<void>;
@@ -76,7 +76,7 @@ interface ParsedOnce<T> {
  * Keeps one parsed copy of a record until its file changes, so that showing thousands of items doesn't parse the file thousands
  * of times. All callers share the copy, so nobody may change it.
  */
-export function parsedOnce<T>(): ParsedOnce<T> {
+export function recordCache<T>(): RecordCache<T> {
   let kept: { stamp: string; value: Promise<T> } | undefined;
   const seen = new Set<string>();
   const stampOf = async (file: string) => {
@@ -113,7 +113,7 @@ export function parsedOnce<T>(): ParsedOnce<T> {
 }
 
 /** For settings that may be lost without harm: a damaged file counts as missing. */
-export const readState = <T>(file: string, missing: T): Promise<T> => readRecord(file, missing).catch(() => missing);
+export const readIfIntact = <T>(file: string, missing: T): Promise<T> => readRecord(file, missing).catch(() => missing);
 
 const BUSY_CODES = new Set(['EPERM', 'EACCES', 'EBUSY']);
 

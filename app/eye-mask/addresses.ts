@@ -11,11 +11,11 @@ function ranges(...subnets: string[]): BlockList {
 }
 
 /** A local proxy in TUN mode gives public hosts addresses from this range. */
-const VIRTUAL = '198.18.0.0/15';
-const virtualV4 = ranges(VIRTUAL);
+const TUN_PROXY_SUBNET = '198.18.0.0/15';
+const virtualV4 = ranges(TUN_PROXY_SUBNET);
 const reservedV4 = ranges(
   ...['0.0.0.0/8', '10.0.0.0/8', '127.0.0.0/8', '224.0.0.0/3', '100.64.0.0/10', '169.254.0.0/16', '172.16.0.0/12'],
-  ...['192.168.0.0/16', '192.0.0.0/24', '192.0.2.0/24', '192.88.99.0/24', VIRTUAL, '198.51.100.0/24', '203.0.113.0/24'],
+  ...['192.168.0.0/16', '192.0.0.0/24', '192.0.2.0/24', '192.88.99.0/24', TUN_PROXY_SUBNET, '198.51.100.0/24', '203.0.113.0/24'],
 );
 const globalV6 = ranges('2000::/3');
 const reservedV6 = ranges('2001::/23', '2001:db8::/32', '2002::/16', '3fff::/16');

@@ -4,7 +4,7 @@ import { deadline } from '../rules/deadline.ts';
 import { isRetryableStatus } from '../rules/eye-mask.ts';
 import { Failure } from '../rules/failure.ts';
 
-const PASSING: readonly NetworkCategory[] = ['dns', 'timeout', 'offline', 'connection', 'protocol'];
+const TRANSIENT_CATEGORIES: readonly NetworkCategory[] = ['dns', 'timeout', 'offline', 'connection', 'protocol'];
 
 export class RetryableFailure extends Failure {}
 
@@ -13,7 +13,7 @@ export const nameOf = (error: unknown): string => String((error as { name?: unkn
 export const isTransient = (error: unknown): boolean =>
   error instanceof RetryableFailure ||
   ['TimeoutError', 'TypeError'].includes(nameOf(error)) ||
-  PASSING.includes(networkFailure(error).category);
+  TRANSIENT_CATEGORIES.includes(networkFailure(error).category);
 
 export const discard = (reply: Response): void => void reply.body?.cancel().catch(() => {});
 

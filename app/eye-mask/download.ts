@@ -64,7 +64,7 @@ export async function boundedImage(reply: Response, signal: AbortSignal): Promis
 const systemResolver = async (host: string) => (await lookup(host, { all: true, verbatim: true })).map(({ address }) => address);
 const isRedirect = ({ status }: Response) => status >= 300 && status < 400;
 
-function parsed(address: string, base?: URL): URL {
+function parseAddress(address: string, base?: URL): URL {
   const url = URL.canParse(address, base?.href) ? new URL(address, base) : undefined;
   if (!url || !isWebAddress(url)) throw new Failure(INVALID_ADDRESS);
   return url;
@@ -107,7 +107,7 @@ export function createReferenceDownloader(options: DownloaderOptions) {
       const location = isRedirect(reply) && reply.headers.get('location');
       if (!location) return boundedImage(reply, signal);
       discard(reply);
-      url = parsed(location, url);
+      url = parseAddress(location, url);
     }
     throw new Failure('参考图片重定向次数过多');
   }
@@ -115,7 +115,7 @@ export function createReferenceDownloader(options: DownloaderOptions) {
   /** `current` throws when the account has changed or the caller has cancelled. */
   return async (originalUrl: string, headers: Headers, parentSignal: AbortSignal, current: () => void): Promise<Uint8Array> => {
     current();
-    const url = parsed(originalUrl);
+    const url = parseAddress(originalUrl);
     const revision = getRevision();
     const ownUpload = isOwnUpload(url, origin);
     const kept = cache.get(originalUrl, revision);

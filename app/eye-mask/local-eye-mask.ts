@@ -19,7 +19,7 @@ const CACHE_BYTES = 16 * 1024 * 1024;
 /** The shots of a batch often use the same pictures, so results are kept for a while. */
 const KEEP_OUTCOME_MS = 10 * 60_000;
 const ACCOUNT_CHANGED = '登录账号已切换，请重新提交';
-const BROKEN_LINE = /net::|fetch failed|failed to fetch|network|ECONN|signal timed out|user aborted/i;
+const CONNECTION_LOST = /net::|fetch failed|failed to fetch|network|ECONN|signal timed out|user aborted/i;
 
 const stageLabels = {
   policy_read: () => '读取模型挡眼设置',
@@ -66,7 +66,7 @@ function failureText(label: string, error: unknown, cancelled: boolean): string 
   if (cancelled) return `${label}已取消，请重新提交`;
   if (category === 'proxy') return `${label}失败：${reason}，请检查系统代理是否正常运行后重试`;
   if (category !== 'unknown' && category !== 'cancelled') return `${label}失败：${reason}，请检查网络后重试`;
-  if (nameOf(error) === 'AbortError' || BROKEN_LINE.test(messageOf(error))) return `${label}连接中断，请检查网络后重试`;
+  if (nameOf(error) === 'AbortError' || CONNECTION_LOST.test(messageOf(error))) return `${label}连接中断，请检查网络后重试`;
   return `${label}失败：${messageOf(error, '请稍后重试')}`;
 }
 

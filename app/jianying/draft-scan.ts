@@ -4,10 +4,10 @@ import { isAbsolute, join, normalize } from 'node:path';
 import { Failure } from '../rules/failure.ts';
 
 const MIB = 1024 * 1024;
-const MOST_LEVELS = 12;
-const MOST_ENTRIES = 50_000;
-const MOST_FILE_BYTES = 32 * MIB;
-const MOST_BYTES = 128 * MIB;
+const MAX_LEVELS = 12;
+const MAX_ENTRIES = 50_000;
+const MAX_FILE_BYTES = 32 * MIB;
+const MAX_TOTAL_BYTES = 128 * MIB;
 
 interface DraftScan {
   paths: string[];
@@ -33,12 +33,12 @@ export async function scanDraftPaths(root: string): Promise<DraftScan> {
 
   async function readDraft(file: string): Promise<void> {
     const size = (await lstat(file).catch(() => null))?.size ?? 0;
-    if (size > MOST_FILE_BYTES) {
+    if (size > MAX_FILE_BYTES) {
       warnings.push(`文件过大未读取：${file}`);
       return;
     }
     seen.bytes += size;
-    if (seen.bytes > MOST_BYTES) throw new Failure('所选草稿数据过大，请选择单个剪映项目');
+    if (seen.bytes > MAX_TOTAL_BYTES) throw new Failure('所选草稿数据过大，请选择单个剪映项目');
     seen.files++;
     try {
       // `TextDecoder` drops a byte-order mark, which `JSON.parse` would refuse.
@@ -49,7 +49,7 @@ export async function scanDraftPaths(root: string): Promise<DraftScan> {
   }
 
   async function walk(folder: string, level: number): Promise<void> {
-    if (level > MOST_LEVELS) {
+    if (level > MAX_LEVELS) {
       warnings.push('部分目录层级过深，未扫描');
       return;
     }
@@ -60,7 +60,7 @@ export async function scanDraftPaths(root: string): Promise<DraftScan> {
       return [];
     });
     for (const entry of entries) {
-      if (++seen.entries > MOST_ENTRIES) throw new Failure('所选目录过大，请选择具体的剪映草稿目录');
+      if (++seen.entries > MAX_ENTRIES) throw new Failure('所选目录过大，请选择具体的剪映草稿目录');
       // Links are skipped: for `entry` they are neither folders nor files.
       if (entry.isDirectory()) await walk(join(folder, entry.name), level + 1);
       else if (entry.isFile() && /\.(?:json|bak)$/i.test(entry.name)) await readDraft(join(folder, entry.name));

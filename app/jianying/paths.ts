@@ -1,7 +1,7 @@
 // Where Jianying keeps its drafts and where it is installed. A page never names a folder or a program: only these are used.
 import { readFile, stat } from 'node:fs/promises';
 import { isAbsolute, join, resolve, win32 } from 'node:path';
-import { readState, writeRecord } from '../disk/record-file.ts';
+import { readIfIntact, writeRecord } from '../disk/record-file.ts';
 import { objectOf } from '../rules/records.ts';
 import type { DesktopApp } from '../shell/types.ts';
 
@@ -38,7 +38,7 @@ export async function findDraftRoot(app: Folders, system: System = process): Pro
   const custom = /^currentCustomDraftPath=(.*)$/m.exec(settings)?.[1]?.trim();
   // Try no other folder when Jianying's own one can't be reached: Jianying wouldn't show a draft there.
   if (custom) return existingFolder(custom.replace(/^"|"$/g, '').replaceAll('\\\\', '\\'));
-  const remembered = objectOf(await readState<unknown>(locationFile(app), null)).draftRoot;
+  const remembered = objectOf(await readIfIntact<unknown>(locationFile(app), null)).draftRoot;
   return (await existingFolder(remembered)) ?? existingFolder(defaultDraftRoot(app, system));
 }
 

@@ -9,7 +9,7 @@ import { Failure, messageOf, refuse } from '../rules/failure.ts';
 import { readPieces } from '../rules/long-json.ts';
 import { isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { saveFailure } from '../rules/save-failures.ts';
-import { type AssetVersion, inLibrary, isSkillText, type LibraryAsset, pageText, pair } from './asset.ts';
+import { type AssetVersion, inLibrary, isSkillText, type LibraryAsset, pageText, pairKey } from './asset.ts';
 import { content, versionOf } from './content.ts';
 import type { AssetInput, LibraryInfo, MediaLibrary } from './media-library.ts';
 import { versionsOf } from './commit.ts';
@@ -22,7 +22,7 @@ const unsupported = () => refuse(405, '不支持的操作');
 const done = (body: object) => Response.json(body, { headers: { 'Cache-Control': 'no-store' } });
 
 const LARGEST_BODY = 85 * 1024 * 1024;
-const LARGEST_SELECTION = 200_000;
+const LARGEST_SELECTION_BYTES = 200_000;
 
 /** A request of the library itself to the cloud, in the account's name. */
 export const cloudRequest = (library: MediaLibrary, owner: string, path: string, signal?: AbortSignal): Request =>
@@ -134,7 +134,7 @@ const inBlocks = (texts: Iterator<Text, void>): ReadableStream<Uint8Array> =>
   });
 
 /** The library that knows the project: the open one, unless only a temporary library of an earlier run does. */
-async function homeOf(library: MediaLibrary, owner: string, projectId: string): Promise<MediaLibrary> {
+async function libraryOfProject(library: MediaLibrary, owner: string, projectId: string): Promise<MediaLibrary> {
   for (const one of [library, ...library.interim]) if (await one.getProject?.(owner, projectId)) return one;
   return library;
 }
@@ -170,7 +170,7 @@ async function save(library: MediaLibrary, request: Request, owner: string, id: 
     isPictureKind(input.kind) &&
     /^\/api\/image-generation\/jobs\/[\w-]+\/images\/[0-3]$/.test(stringOf(dataUrl));
   if (!picture) return done(await library.saveAsset(owner, input, stored, request));
-  return done(await (await homeOf(library, owner, stringOf(input.projectId))).saveImage(owner, input, request));
+  return done(await (await libraryOfProject(library, owner, stringOf(input.projectId))).saveImage(owner, input, request));
 }
 
 /** Saves the user's note on a Skill. Notes have a version number of their own: a new note isn't a new version of the Skill. */
@@ -213,7 +213,7 @@ function lastUpscaled(assets: readonly LibraryAsset[], taskId: string): LibraryA
 /** Waits for a video that is being saved instead of reading it again. Aborting the request doesn't stop the save. */
 async function taskVideo(library: MediaLibrary, request: Request, owner: string, taskId: string): Promise<Response | null> {
   if (request.method !== 'GET' && request.method !== 'HEAD') return null;
-  const running = library.resultTransfers.get(pair(owner, taskId));
+  const running = library.resultTransfers.get(pairKey(owner, taskId));
   if (running) {
     try {
       await Promise.race([running.operation, aborted(request.signal)]);
@@ -281,7 +281,7 @@ async function answer(library: MediaLibrary, request: Request, url: URL, taskId:
   if (path === '/api/desktop-storage/delete') {
     if (method !== 'POST') return unsupported();
     requireOwner(request, '请刷新本地文件列表后重试');
-    if (Number(request.headers.get('content-length')) > LARGEST_SELECTION) throw refused('选择的文件过多', 413);
+    if (Number(request.headers.get('content-length')) > LARGEST_SELECTION_BYTES) throw refused('选择的文件过多', 413);
     return done(await library.trashAssets(owner, (await requestJson(request))['ids']));
   }
   if (path === '/api/library/assets/remove' && method === 'POST') {

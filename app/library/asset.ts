@@ -93,5 +93,4 @@ export function format(head: Uint8Array): { mimeType: string; ext: string } {
 export const isSkillText = (kind: unknown, id: unknown): boolean =>
   kind === 'prompt' && typeof id === 'string' && /^(?:skill|template)-/.test(id);
 
-/** Two texts as one key that no other pair has. */
-export const pair = (first: string, second: string): string => JSON.stringify([first, second]);
+export const pairKey = (first: string, second: string): string => JSON.stringify([first, second]);

@@ -33,7 +33,7 @@ interface StagedFile {
 }
 
 /** What only the main process may ask of a commit. */
-export interface CommitStep {
+export interface CommitOptions {
   /** Stop if new media is needed, and return where to put it. */
   prepare?: true;
   /** A project of the cloud, looked up before the queue was taken. */
@@ -51,7 +51,7 @@ export interface Prepared {
 
 const refused = (message: string, status = 400) => new Failure(message, { status });
 const isDataUrl = (value: unknown): boolean => typeof value === 'string' && value.startsWith('data:');
-const repeated = async (library: MediaLibrary, owner: string, asset: LibraryAsset): Promise<SavedAsset> => ({
+const duplicateAnswer = async (library: MediaLibrary, owner: string, asset: LibraryAsset): Promise<SavedAsset> => ({
   ok: true,
   asset: await pageAsset(library, owner, asset),
   duplicate: true,
@@ -70,15 +70,15 @@ async function isReplay(library: MediaLibrary, owner: string, input: AssetInput,
 }
 
 /** Answers for an asset that is stored already. With `inLibrary` it also comes back into the library, if its file is complete. */
-async function repeat(library: MediaLibrary, owner: string, catalog: Catalog, asset: LibraryAsset, input: AssetInput) {
+async function answerStored(library: MediaLibrary, owner: string, catalog: Catalog, asset: LibraryAsset, input: AssetInput) {
   if (input.inLibrary === true && !inLibrary(asset)) {
     if (asset.kind !== 'prompt') await storedFile(library, owner, asset, asset.version, catalog);
     const kept: LibraryAsset = { ...asset, inLibrary: true, reviewState: 'kept' };
     setOwn(catalog.assets, asset.id, kept);
     await library.writeCatalog(owner, catalog);
-    return repeated(library, owner, kept);
+    return duplicateAnswer(library, owner, kept);
   }
-  return repeated(library, owner, asset);
+  return duplicateAnswer(library, owner, asset);
 }
 
 interface Described {
@@ -114,7 +114,7 @@ async function describe(
 }
 
 /** The project's name, also for its folder. Fails for a removed project, unless it still awaits the video that is being saved. */
-async function projectName(library: MediaLibrary, owner: string, catalog: Catalog, projectId: string, step: CommitStep) {
+async function projectName(library: MediaLibrary, owner: string, catalog: Catalog, projectId: string, step: CommitOptions) {
   const entry = own(catalog.projects, projectKey(projectId));
   if (!projectId) return entry?.name ?? '未分类素材';
   if (!validId(projectId)) throw refused('项目编号无效');
@@ -162,7 +162,7 @@ async function place(
   return { path, fields: { relative, size, mimeType, contentHash, storageProjectId: projectKey(asset.projectId) } };
 }
 
-function reviewed(input: AssetInput, previous: LibraryAsset | undefined, finished: boolean) {
+function reviewFields(input: AssetInput, previous: LibraryAsset | undefined, finished: boolean) {
   const kept = input.inLibrary === true;
   const reviewState = kept
     ? 'kept'
@@ -177,7 +177,7 @@ export async function save(
   owner: string,
   input: AssetInput,
   old: LibraryAsset | null | undefined,
-  step: CommitStep = {},
+  step: CommitOptions = {},
 ): Promise<SavedAsset | Prepared> {
   library.assertOwner(owner);
   const catalog = await library.catalog(owner);
@@ -185,10 +185,10 @@ export async function save(
   if (!validId(id)) throw refused('素材编号无效');
   if (catalog.removed?.includes(id)) throw refused('此素材已从本地素材库移除，请重新导入后使用', 410);
   const stored = own(catalog.assets, id);
-  if (!old && stored) return repeat(library, owner, catalog, stored, input);
+  if (!old && stored) return answerStored(library, owner, catalog, stored, input);
   const previous = stored ?? old ?? undefined;
   if (previous && Number(input.version) !== previous.version) {
-    if (await isReplay(library, owner, input, previous)) return repeated(library, owner, previous);
+    if (await isReplay(library, owner, input, previous)) return duplicateAnswer(library, owner, previous);
     throw refused('素材已更新，请刷新后重试', 409);
   }
 
@@ -247,7 +247,7 @@ export async function save(
           skillNoteUpdatedAt: previous.skillNoteUpdatedAt,
         }),
       ...(previous?.numberedFile && !placed && { numberedFile: previous.numberedFile }),
-      ...reviewed(input, previous, kind === 'video' && taskId !== ''),
+      ...reviewFields(input, previous, kind === 'video' && taskId !== ''),
     };
     const asset: LibraryAsset = { ...record, versions: [...versionsOf(previous), record] };
     setOwn(catalog.assets, id, asset);

@@ -4,15 +4,15 @@
  */
 import { Worker } from 'node:worker_threads';
 
-interface FileLook {
+interface FileInfo {
   kind: 'file' | 'link' | 'other';
   size: number;
 }
 
-type Answer = FileLook | { code: string; message: string };
+type Answer = FileInfo | { code: string; message: string };
 
 /** The worker's code, as text: this module is bundled into other files, so there is no file of its own to load. */
-const LOOK = `
+const WORKER_CODE = `
 const { lstatSync } = require('node:fs');
 const { parentPort } = require('node:worker_threads');
 parentPort.on('message', paths => parentPort.postMessage(paths.map(path => {
@@ -28,7 +28,7 @@ const IDLE_MS = 30_000;
 
 interface Asked {
   path: string;
-  resolve(look: FileLook): void;
+  resolve(look: FileInfo): void;
   reject(error: Error): void;
 }
 
@@ -59,7 +59,7 @@ function take(answers: Answer[]): void {
 
 function send(): void {
   clearTimeout(idle);
-  worker ??= new Worker(LOOK, { eval: true, execArgv: [] }).on('message', take).on('error', end);
+  worker ??= new Worker(WORKER_CODE, { eval: true, execArgv: [] }).on('message', take).on('error', end);
   worker.ref();
   sent.push(waiting);
   worker.postMessage(waiting.map(({ path }) => path));
@@ -67,7 +67,7 @@ function send(): void {
 }
 
 /** Fails like `lstat` if there is no such file. */
-export function lookAt(path: string): Promise<FileLook> {
+export function readFileInfo(path: string): Promise<FileInfo> {
   return new Promise((resolve, reject) => {
     if (!waiting.length) setImmediate(send);
     waiting.push({ path, resolve, reject });

@@ -55,7 +55,7 @@ async function assertWhole(file: string, { stamp }: Found): Promise<void> {
 /**
  * Makes the backup a second name (a hard link) of the same file. A journal is only ever replaced, so the backup never changes.
  */
-async function keepAs(file: string, backup: string): Promise<void> {
+async function writeBackup(file: string, backup: string): Promise<void> {
   const name = `${backup}.${randomUUID()}.tmp`;
   try {
     await link(file, name);
@@ -65,7 +65,7 @@ async function keepAs(file: string, backup: string): Promise<void> {
   await replaceFile(name, backup).finally(() => rm(name, { force: true }));
 }
 
-async function preserve(file: string): Promise<void> {
+async function updateBackups(file: string): Promise<void> {
   const current = await find(file);
   if (!current) return;
   await assertWhole(file, current);
@@ -83,12 +83,12 @@ async function preserve(file: string): Promise<void> {
     if (last.size === current.size && (await readFile(backup)).equals(await readFile(file))) return;
     await replaceFile(backup, `${file}.backup-2.json`);
   }
-  await keepAs(file, backup);
+  await writeBackup(file, backup);
 }
 
 /** Replaces a journal with a whole new one. The last two good versions stay as backups. */
 export async function replaceJournal(file: string, content: Content): Promise<void> {
-  await writeBytes(file, content, { before: () => preserve(file) });
+  await writeBytes(file, content, { before: () => updateBackups(file) });
   const written = await find(file);
   if (written) proven.add(written.stamp);
 }

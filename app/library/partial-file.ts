@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
-const FORM = /^\.保存中-[0-9a-f-]{36}\.part$/;
+const PARTIAL_NAME = /^\.保存中-[0-9a-f-]{36}\.part$/;
 const inUse = new Set<string>();
 const swept = new Set<string>();
 
@@ -19,7 +19,7 @@ export async function sweepPartialFiles(folder: string): Promise<void> {
   swept.add(folder);
   for (const name of await readdir(folder).catch(() => [])) {
     const path = join(folder, name);
-    if (FORM.test(name) && !inUse.has(path)) await rm(path, { force: true }).catch(() => {});
+    if (PARTIAL_NAME.test(name) && !inUse.has(path)) await rm(path, { force: true }).catch(() => {});
   }
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type PreparationStage, preparationFailure, preparationStep, refusedWith } from './preparation.ts';
+import { type PreparationStage, preparationFailure, preparationStep, withStatus } from './preparation.ts';
 
 const failing = (stage: PreparationStage, error: unknown, reference?: { index: number; type: string }) =>
   preparationStep(stage, () => Promise.reject(error), reference).catch(preparationFailure);
@@ -9,7 +9,7 @@ test('says which reference failed and why, and that nothing was submitted', asyn
   const second = { index: 2, type: 'image' };
   const cases: [Promise<unknown>, object][] = [
     [
-      failing('local_reference_upload', refusedWith(new Error('x'), 429), second),
+      failing('local_reference_upload', withStatus(new Error('x'), 429), second),
       {
         error: '第 2 项参考图片：参考素材上传失败：请求过于频繁，请稍后重试（HTTP 429）；视频尚未提交',
         preparationStatus: 429,
@@ -19,7 +19,7 @@ test('says which reference failed and why, and that nothing was submitted', asyn
       },
     ],
     [
-      failing('cloud_project_registration', refusedWith(new Error('x'), 409)),
+      failing('cloud_project_registration', withStatus(new Error('x'), 409)),
       { reasonCode: 'preparation_http_error', preparationStatus: 409 },
     ],
     [failing('local_record_write', coded('ENOSPC')), { reasonCode: 'local_disk_full', systemCode: 'ENOSPC' }],

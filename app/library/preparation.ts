@@ -46,7 +46,7 @@ const records = new WeakMap<object, StepRecord>();
 const httpStatuses = new WeakMap<object, number>();
 
 /** Marks the status with which the cloud refused a remote step. */
-export function refusedWith<E extends Error>(error: E, status: number): E {
+export function withStatus<E extends Error>(error: E, status: number): E {
   httpStatuses.set(error, status);
   return Object.assign(error, { status });
 }

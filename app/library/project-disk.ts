@@ -19,7 +19,7 @@ import { isMissing, recordText } from '../disk/record-file.ts';
 import { atomicJson, atomicText, type CatalogProject } from './storage.ts';
 
 /** True for steps in the account's records: if one fails, another folder for the project doesn't help. */
-const STAGES = {
+const IS_ACCOUNT_STAGE = {
   project_records_read: true,
   asset_index_read: true,
   account_write_check: true,
@@ -29,7 +29,7 @@ const STAGES = {
   project_records_write: true,
 } as const;
 
-export type StorageStage = keyof typeof STAGES;
+export type StorageStage = keyof typeof IS_ACCOUNT_STAGE;
 
 interface LocalFailure {
   stage: StorageStage;
@@ -72,7 +72,7 @@ export async function storageStep<T>(
 export function describeFailure(error: unknown): { message: string; localFailure?: LocalFailure } {
   const localFailure = failureOf(error);
   const stage = localFailure?.stage ?? 'project_files_write';
-  const account = STAGES[stage];
+  const account = IS_ACCOUNT_STAGE[stage];
   const code = codeOf(error);
   const text = () => {
     if ([...LOCKED_CODES, 'EROFS'].includes(code)) {
@@ -148,7 +148,7 @@ async function writeIfChanged(file: string, text: string): Promise<void> {
 }
 
 /** Keeps the file's content under a second name with the first free number, unless such a file has the same content already. */
-async function keepAside(file: string): Promise<void> {
+async function keepNumberedCopy(file: string): Promise<void> {
   const content = await readFile(file);
   for (let n = 1; ; n++) {
     const kept = file.replace(/(?=\.txt$)/, ` (${n})`);
@@ -180,7 +180,7 @@ function scriptIn(record: string | undefined): Script {
 }
 
 /** Whether `next` is the same draft in the same or a later version. An old copy of the draft from a backup is not. */
-const goesOn = (written: Script, next: Script): boolean =>
+const isContinuedBy = (written: Script, next: Script): boolean =>
   written.id === next.id && !(Number(written.draftRevision) > Number(next.draftRevision));
 
 /**
@@ -196,7 +196,7 @@ async function writeScript(textFile: string, draftFile: string, draft: ProjectDo
   else if (before !== record && plain(found) !== plain(text)) {
     const written = scriptIn(before);
     const isUntouched = typeof written.text === 'string' && plain(found) === plain(written.text);
-    if (found.trim() && !(isUntouched && goesOn(written, objectOf(draft.value)))) await keepAside(textFile);
+    if (found.trim() && !(isUntouched && isContinuedBy(written, objectOf(draft.value)))) await keepNumberedCopy(textFile);
     await atomicText(textFile, text);
   }
   // Written last, because it records what the program wrote into the text file.

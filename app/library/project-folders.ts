@@ -9,7 +9,7 @@ import { fileName, type NameRule } from '../rules/file-names.ts';
 import { objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { type Catalog, CATEGORIES } from './asset.ts';
 import type { MediaLibrary } from './media-library.ts';
-import { isMissing, readState, recordText } from '../disk/record-file.ts';
+import { isMissing, readIfIntact, recordText } from '../disk/record-file.ts';
 import { MARKER_NAME } from './project-places.ts';
 import { reach } from './reach.ts';
 import { atomicJson, type CatalogProject } from './storage.ts';
@@ -105,7 +105,7 @@ export async function ensureProjectFolders(
  */
 export async function writeProjectMarker(library: MediaLibrary, owner: string, project: CatalogProject): Promise<void> {
   const file = await library.resolveProject(owner, project, MARKER_NAME);
-  const current = objectOf(await readState<unknown>(file, null));
+  const current = objectOf(await readIfIntact<unknown>(file, null));
   const projectKind = stringOf(current['projectKind']);
   const marker = { ...project, owner, ...(projectKind && { projectKind }) };
   if (recordText(current) !== recordText(marker)) await atomicJson(file, marker);

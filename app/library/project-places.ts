@@ -24,7 +24,7 @@ export function once<T>(seen: SeenFolders | undefined, question: string, ask: ()
 }
 
 /** Whether the folder is there. It fails when its disk doesn't answer in time. */
-export const isReached = (folder: string, seen?: SeenFolders): Promise<boolean> =>
+export const folderExists = (folder: string, seen?: SeenFolders): Promise<boolean> =>
   once(seen, `reach ${folder}`, () => reach(folder, seen && LIST_WAITS_MS));
 
 interface Marked {
@@ -58,7 +58,7 @@ export async function findProjectFolder(
   seen?: SeenFolders,
 ): Promise<string> {
   const parent = dirname(recorded);
-  if (!(await isReached(parent, seen))) return recorded;
+  if (!(await folderExists(parent, seen))) return recorded;
   const isIts = ({ marker }: Marked) => objectOf(marker)['id'] === id && objectOf(marker)['owner'] === owner;
   const there = await look(recorded);
   if (there.marker === null || isIts(there)) return recorded;
@@ -80,7 +80,7 @@ export const isThere = (path: string): Promise<boolean> =>
  * Records the new places of projects that moved together with the library, for example when its disk got another drive letter.
  * Projects that are still in their old place keep it. On a new computer `from` is unknown.
  */
-export async function bringProjects(from: string | undefined, to: string, library = to): Promise<void> {
+export async function updateProjectPaths(from: string | undefined, to: string, library = to): Promise<void> {
   const [before, after] = [from ?? to, to].map(path => path.split(sep)) as [string[], string[]];
   while (before.length && before.at(-1) === after.at(-1)) {
     before.pop();

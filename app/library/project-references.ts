@@ -38,7 +38,7 @@ const addresses = words('dataUrl url contentUrl mediaUrl imageUrl videoUrl local
 const passedOver = words('assetAliases excludedAssetIds');
 
 /** The id in an address. `excludable`: among addresses, a draft's `excludedAssetIds` apply only to those of library assets. */
-function addressed(address: string): { id: string; excludable: boolean } | null {
+function addressTarget(address: string): { id: string; excludable: boolean } | null {
   if (!/^(?:https?:\/\/|\/)/i.test(address)) return null;
   const base = 'https://local.invalid';
   const found = URL.canParse(address, base) ? resourceOf(new URL(address, base), null) : null;
@@ -73,7 +73,7 @@ function walkReferences(document: unknown, excluded: ReadonlySet<unknown>, visit
       if (choices && typeof inner === 'string') mention(inner);
       if (idFields.has(field)) walk(inner, true, false);
       else if (addresses.has(field) && typeof inner === 'string') {
-        const target = addressed(inner);
+        const target = addressTarget(inner);
         if (target && !(target.excludable && excluded.has(target.id))) visit(target.id);
       } else if (collections.has(field)) walk(inner, true, choiceMaps.has(field));
       else if (typeof inner === 'object') walk(inner, false, choices);

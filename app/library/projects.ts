@@ -16,7 +16,7 @@ import type { MediaLibrary } from './media-library.ts';
 import { describeFailure, type StorageStage, storageStep, writeProject } from './project-disk.ts';
 import { type ProjectRemoved, removeProject } from './project-removal.ts';
 import { reach } from './reach.ts';
-import { LocalIndexFailure, parsedOnce, readRecord, refuseNewer } from '../disk/record-file.ts';
+import { LocalIndexFailure, recordCache, readRecord, refuseNewer } from '../disk/record-file.ts';
 import { atomicJson } from './storage.ts';
 import { readRemoteJson } from './transfers/remote-json.ts';
 
@@ -113,7 +113,7 @@ interface LocalProjectsOptions {
 export class LocalProjects {
   private readonly library: MediaLibrary;
   private readonly networkFetch: Fetch;
-  private readonly parsed = parsedOnce<ProjectRecords>();
+  private readonly parsed = recordCache<ProjectRecords>();
 
   constructor({ library, networkFetch }: LocalProjectsOptions) {
     this.library = library;

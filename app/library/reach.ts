@@ -18,9 +18,9 @@ const silent = (cause?: unknown) =>
   new Failure('项目文件夹所在的磁盘没有响应，请确认它已连接后重试', { status: 503, code: 'ENODEV', cause });
 
 const threads = pool(2);
-const ENOUGH_FOR_A_DISK_MS = 50;
+const FREE_THREAD_MS = 50;
 
-const ASK_ALONE = `
+const WORKER_CODE = `
 const { parentPort, workerData } = require('node:worker_threads');
 let code = '';
 try {
@@ -30,9 +30,9 @@ try {
 }
 parentPort.postMessage(code);`;
 
-function askAlone(folder: string): Promise<void> {
+function askInNewThread(folder: string): Promise<void> {
   return new Promise((resolve, reject) => {
-    new Worker(ASK_ALONE, { eval: true, execArgv: [], workerData: folder })
+    new Worker(WORKER_CODE, { eval: true, execArgv: [], workerData: folder })
       .on('message', code => (code ? reject(Object.assign(new Error(code), { code })) : resolve()))
       .on('error', reject)
       .unref();
@@ -44,8 +44,8 @@ function askAlone(folder: string): Promise<void> {
  * folders: the program needs the others for all its files. While such disks block both, each question gets a thread of its own.
  */
 async function askSystem(folder: string): Promise<void> {
-  const release = await threads.enter(AbortSignal.timeout(ENOUGH_FOR_A_DISK_MS)).catch(() => undefined);
-  if (!release) return askAlone(folder);
+  const release = await threads.enter(AbortSignal.timeout(FREE_THREAD_MS)).catch(() => undefined);
+  if (!release) return askInNewThread(folder);
   await stat(folder).finally(release);
 }
 

@@ -107,7 +107,7 @@ async function plan(
 }
 
 /** Adds the new names, lets `record` write the catalog, and removes the old names. If a step fails, all of it is undone. */
-async function carryOut(
+async function renameFiles(
   library: MediaLibrary,
   owner: string,
   moves: Move[],
@@ -196,7 +196,7 @@ export async function renameAsset(
       setOwn(catalog.assets, id, value);
       return library.writeCatalog(owner, catalog);
     };
-    await carryOut(
+    await renameFiles(
       library,
       owner,
       [...moves.values()].filter(move => move.from !== move.to),

@@ -9,7 +9,7 @@ import { Failure, messageOf } from '../rules/failure.ts';
 import { objectOf } from '../rules/records.ts';
 import { withoutLinks } from '../shell/folders.ts';
 import type { MessageBox, NativeDialogs } from '../shell/types.ts';
-import { bringProjects, isThere } from './project-places.ts';
+import { updateProjectPaths, isThere } from './project-places.ts';
 
 export interface LibraryPlaces {
   /** The default library, for a computer that has none yet. */
@@ -106,7 +106,7 @@ async function openDefault(found: string, noted: string | undefined, { root, con
   const place = withoutLinks(found);
   // Otherwise the next works would be saved in the projects' old places.
   if (place !== noted)
-    await bringProjects(noted, place).catch(error => {
+    await updateProjectPaths(noted, place).catch(error => {
       throw new MissingLibrary(noted ?? found, error, true);
     });
   // The user has moved the library, perhaps to a larger disk, and left a link to it.
@@ -132,7 +132,7 @@ export async function openRoot(places: LibraryPlaces): Promise<string> {
     // connected. The library of an older version is an exception: it may have been recorded before anybody signed in.
     if (!content.length && recorded !== legacyRoot) throw new MissingLibrary(recorded);
     if (folder !== recorded) await recordRoot(configFile, folder).catch(() => {});
-    for (const one of [root, legacyRoot]) if (one) await followCopies(folder, dirname(one), configFile).catch(() => {});
+    for (const one of [root, legacyRoot]) if (one) await updateMovedCopies(folder, dirname(one), configFile).catch(() => {});
     return folder;
   }
   // Other builds share these settings, but their default library has another name. Ignore what they noted.
@@ -164,14 +164,14 @@ export async function interimRoots(configFile: string, open: string): Promise<st
  * with the desktop or the documents folder. This looks for it in `place`, where one of these is now, and updates the projects'
  * paths.
  */
-async function followCopies(library: string, place: string, configFile: string): Promise<void> {
+async function updateMovedCopies(library: string, place: string, configFile: string): Promise<void> {
   const settings = await readSettings(configFile);
   const { copies } = settings;
   for (const [index, copy] of copies.entries()) {
     const moved = join(place, basename(copy));
     // Ask about the old place last: its disk may be away and slow to say so, and the window waits for this.
     if (copies.includes(moved) || !(await isLibrary(moved)) || (await isThere(copy))) continue;
-    await bringProjects(copy, moved, library);
+    await updateProjectPaths(copy, moved, library);
     copies[index] = moved;
     await writeSettings(configFile, settings);
   }
@@ -180,7 +180,7 @@ async function followCopies(library: string, place: string, configFile: string):
 /**
  * Opens the library in the folder that the user chose, and records it. If there is none, it creates one there for this run only.
  */
-async function openAt(
+async function openChosenFolder(
   chosen: string,
   { root: missing, isDefault }: MissingLibrary,
   places: LibraryPlaces,
@@ -229,7 +229,7 @@ async function openAt(
     });
     if (answer !== 0) return isInterim ? found : begin(`${found} (临时)`);
   }
-  await bringProjects(missing, found);
+  await updateProjectPaths(missing, found);
   await recordRoot(configFile, found);
   return openRoot(places);
 }
@@ -261,7 +261,7 @@ export async function findLibrary(places: LibraryPlaces, dialogs: NativeDialogs)
     const chosen = await dialogs.chooseFolder({ title: '选择素材库的位置' });
     if (!chosen) continue;
     try {
-      return await openAt(chosen, missing, places, dialogs);
+      return await openChosenFolder(chosen, missing, places, dialogs);
     } catch {
       const detail = '请检查磁盘空间和文件夹权限，或选择其他位置。';
       await dialogs.message({ type: 'error', title: TITLE, message: `这里不能保存素材库：\n${chosen}`, detail });

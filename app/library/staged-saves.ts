@@ -11,8 +11,8 @@ import { Failure } from '../rules/failure.ts';
 import { objectOf, own, stringOf } from '../rules/records.ts';
 import { type SaveStage, saveFailure } from '../rules/save-failures.ts';
 import { cloudRequest } from './api.ts';
-import { type Catalog, categoryOf, dto, format, type LibraryAsset, pair } from './asset.ts';
-import { type CommitStep, type Prepared, save } from './commit.ts';
+import { type Catalog, categoryOf, dto, format, type LibraryAsset, pairKey } from './asset.ts';
+import { type CommitOptions, type Prepared, save } from './commit.ts';
 import { storedFile } from './content.ts';
 import type {
   AssetInput,
@@ -60,7 +60,7 @@ async function commit(
   owner: string,
   input: AssetInput,
   old: LibraryAsset | null | undefined,
-  step: CommitStep = {},
+  step: CommitOptions = {},
 ): Promise<SavedAsset> {
   const saved = await save(library, owner, input, old, step);
   if ('prepared' in saved) throw refused('没有可保存的文件');
@@ -147,7 +147,7 @@ export async function saveAsset(
   if (!validId(id)) throw refused('素材编号无效');
   const fields: AssetInput = { ...input, id };
   const inline = typeof input.dataUrl === 'string' && input.dataUrl.startsWith('data:');
-  const source = old || inline ? null : pair(owner, id);
+  const source = old || inline ? null : pairKey(owner, id);
   const { projectId, dataUrl, taskId, kind = 'reference', _cloudVersion = 0, _expectedHash = '' } = input;
   const signature = source ? JSON.stringify([projectId, dataUrl, taskId, kind, _cloudVersion, _expectedHash]) : '';
 
@@ -306,7 +306,7 @@ export async function saveResult(
 ): Promise<SavedAsset> {
   library.assertOwner(owner);
   const { taskId } = input;
-  const name = pair(owner, taskId);
+  const name = pairKey(owner, taskId);
   const running = library.resultTransfers.get(name);
   if (running) return running.operation;
 
@@ -341,7 +341,7 @@ export async function saveResult(
 
 // Generated images
 
-const otherImage = () => refused('图片编号已用于其他图片或项目', 409);
+const imageIdTaken = () => refused('图片编号已用于其他图片或项目', 409);
 
 async function saveImageFile(
   library: MediaLibrary,
@@ -370,7 +370,7 @@ async function saveImageFile(
     if (catalog.removed?.includes(id)) throw refused('此素材已从本地素材库移除，请重新导入后使用', 410);
     const stored = own(catalog.assets, id);
     if (stored) {
-      if (stored.projectId !== projectId || stored.sourceImageId !== stringOf(input.sourceImageId)) throw otherImage();
+      if (stored.projectId !== projectId || stored.sourceImageId !== stringOf(input.sourceImageId)) throw imageIdTaken();
       return commit(library, owner, input, null);
     }
     return openProjectFolders(library, owner, catalog, projectId, name);
@@ -424,9 +424,9 @@ export async function saveImage(library: MediaLibrary, owner: string, input: Ass
   if (!name || name.length > 160 || stringOf(input.prompt).length > 30_000) throw refused('素材名称或提示词长度无效');
 
   const signature = JSON.stringify([projectId, input.dataUrl]);
-  const running = library.imageTransfers.get(pair(owner, id));
+  const running = library.imageTransfers.get(pairKey(owner, id));
   if (running) {
-    if (running.signature !== signature) throw otherImage();
+    if (running.signature !== signature) throw imageIdTaken();
     await running.operation;
     request.signal.throwIfAborted();
     return library.exclusive(() => commit(library, owner, input, null));
@@ -435,10 +435,10 @@ export async function saveImage(library: MediaLibrary, owner: string, input: Ass
     saveImageFile(library, owner, { ...input, id, projectId }, request),
   );
   const transfer = { signature, operation };
-  library.imageTransfers.set(pair(owner, id), transfer);
+  library.imageTransfers.set(pairKey(owner, id), transfer);
   try {
     return await operation;
   } finally {
-    if (library.imageTransfers.get(pair(owner, id)) === transfer) library.imageTransfers.delete(pair(owner, id));
+    if (library.imageTransfers.get(pairKey(owner, id)) === transfer) library.imageTransfers.delete(pairKey(owner, id));
   }
 }

@@ -10,12 +10,12 @@ import { Failure } from '../rules/failure.ts';
 import { fileName } from '../rules/file-names.ts';
 import { serial } from '../rules/queue.ts';
 import { isId, own } from '../rules/records.ts';
-import { pair } from './asset.ts';
+import { pairKey } from './asset.ts';
 import { assertJournalSnapshot, isJournal, replaceJournal } from './journal-backups.ts';
 import { catalogPieces, copyOf, readCatalog } from './catalog-file.ts';
-import { findProjectFolder, isReached, once, type SeenFolders } from './project-places.ts';
+import { findProjectFolder, folderExists, once, type SeenFolders } from './project-places.ts';
 import { type LibraryPlaces, noteDefault, openRoot } from './root.ts';
-import { isMissing, parsedOnce, readRecord, recordText, writeBytes } from '../disk/record-file.ts';
+import { isMissing, recordCache, readRecord, recordText, writeBytes } from '../disk/record-file.ts';
 
 /** Makes a file or folder name from any text. Account folders are found again by this name, so its rules must never change. */
 export const safeName = (text: unknown): string => fileName(String(text ?? ''), 'library');
@@ -112,7 +112,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   private account?: { owner: string; root: string; folder: string };
   /** The paths of stored versions, for listings of thousands. A record is replaced, never changed, so its path stays right. */
   private readonly places = new WeakMap<StoredVersion, { base: string; assetId: string; path: string }>();
-  private readonly parsed = parsedOnce<LibraryCatalog<Asset>>();
+  private readonly parsed = recordCache<LibraryCatalog<Asset>>();
   private readonly foundFolders = new Map<string, string>();
 
   constructor(options: StorageOptions) {
@@ -204,7 +204,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
 
   /** Where the project was found last. The list of projects shows this, because it must not wait for a disk. */
   lastFolder(owner: string, projectId: string): string | undefined {
-    return this.foundFolders.get(pair(owner, projectId));
+    return this.foundFolders.get(pairKey(owner, projectId));
   }
 
   /**
@@ -218,7 +218,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     const [parent, name = ''] = root.split(/[\\/]/).slice(-2);
     const here = join(account, name);
     if (root === here || parent !== basename(account) || this.root !== this.defaultRoot) return root;
-    return isAbsolute(root) && (await isReached(dirname(root), seen)) ? root : here;
+    return isAbsolute(root) && (await folderExists(dirname(root), seen)) ? root : here;
   }
 
   /** Where the project's folder is now. It fails when its disk doesn't answer. */
@@ -227,7 +227,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     const recorded = await this.recordedFolder(owner, project, seen);
     const last = this.lastFolder(owner, id);
     const found = await once(seen, `project ${recorded} ${id}`, () => findProjectFolder(owner, id, recorded, last, seen));
-    this.foundFolders.set(pair(owner, id), found);
+    this.foundFolders.set(pairKey(owner, id), found);
     return found;
   }
 

@@ -9,7 +9,7 @@ import { Failure } from '../rules/failure.ts';
 import { isObject, objectOf, own, setOwn } from '../rules/records.ts';
 import type { LibraryAsset } from './asset.ts';
 import type { MediaLibrary } from './media-library.ts';
-import { type PreparedReference, preparationStep, refusedWith } from './preparation.ts';
+import { type PreparedReference, preparationStep, withStatus } from './preparation.ts';
 import type { LocalProject } from './projects.ts';
 
 export { type PreSubmitFailure, preparationFailure, preparationStep } from './preparation.ts';
@@ -45,7 +45,7 @@ export interface Submission {
 }
 
 /** Reads the reply to its end. Stopping early would close the connection, and the paid request needs it next. */
-const drop = (reply: Response) => replyJson(reply);
+const readToEnd = (reply: Response) => replyJson(reply);
 
 function publicAddress(value: unknown): string {
   const url = typeof value === 'string' ? URL.parse(value) : null;
@@ -75,8 +75,8 @@ export function createSubmission({ library, getProject, results, networkFetch }:
     if (!project || project.cloudOriginal) return;
     await preparationStep('cloud_project_registration', async () => {
       const reply = await send(owner, '/api/library/workflow', { id: project.id, name: '本地项目' }, signal);
-      await drop(reply);
-      if (!reply.ok) throw refusedWith(new Failure('生成服务尚未确认本地项目归属，请重试'), reply.status);
+      await readToEnd(reply);
+      if (!reply.ok) throw withStatus(new Failure('生成服务尚未确认本地项目归属，请重试'), reply.status);
       library.assertOwner(owner);
     });
   }
@@ -88,8 +88,8 @@ export function createSubmission({ library, getProject, results, networkFetch }:
     const path = asset.kind === 'audio' || asset.kind === 'video' ? '/api/upload-media' : '/api/upload-image';
     const reply = await send(owner, path, form, signal);
     if (!reply.ok) {
-      await drop(reply);
-      throw refusedWith(new Failure('参考素材临时上传失败，请重试'), reply.status);
+      await readToEnd(reply);
+      throw withStatus(new Failure('参考素材临时上传失败，请重试'), reply.status);
     }
     const { image, media } = objectOf(await replyJson(reply));
     library.assertOwner(owner);

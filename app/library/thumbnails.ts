@@ -25,7 +25,7 @@ const LIMITS = {
 };
 
 /** Loads `sharp` with the first preview. The program starts and saves without it. */
-const pictures = async () => {
+const loadSharp = async () => {
   const { default: sharp } = await import('sharp');
   sharp.cache(false); // it would keep files open, and Windows can't move an open file
   return sharp;
@@ -100,7 +100,7 @@ export class AssetThumbnails {
   private async make(key: string, file: string, mimeType: string): Promise<Bytes> {
     const video = mimeType.startsWith('video/');
     const source = video ? await this.videoFrame(file, mimeType) : file;
-    const sharp = await pictures();
+    const sharp = await loadSharp();
     const { edge } = LIMITS;
     const small = sharp(source).rotate().resize({ width: edge, height: edge, fit: 'inside', withoutEnlargement: true });
     // Stronger compression would take three times as long and save only 2%.

@@ -32,7 +32,7 @@ interface CookieJarOptions {
 const LAZY_WRITE_MS = 10_000;
 const MAX_COOKIES = 200;
 /** Added to the file's name while the key store can't be read. */
-const WHILE_REFUSED = '-while-locked';
+const LOCKED_SUFFIX = '-while-locked';
 
 async function remove(file: string): Promise<void> {
   await rm(file, { force: true });
@@ -55,7 +55,7 @@ export class CookieJar {
 
   private constructor(private readonly options: CookieJarOptions) {
     this.host = new URL(options.origin).hostname;
-    const files = [options.file, options.file + WHILE_REFUSED] as const;
+    const files = [options.file, options.file + LOCKED_SUFFIX] as const;
     [this.file, this.otherFile] = options.protection.refused ? [files[1], files[0]] : files;
   }
 

@@ -9,7 +9,7 @@ import { hostname, networkInterfaces } from 'node:os';
 import { promisify } from 'node:util';
 import { HEADER_NAMES, urlOf } from '../rules/cloud-paths.ts';
 import { Failure } from '../rules/failure.ts';
-import { stamp } from './fetch.ts';
+import { setHeaders } from './fetch.ts';
 
 /** Changing this changes the identifier of every machine. */
 const SALT = 'davedu-desktop-machine-1:';
@@ -68,5 +68,5 @@ export function machineIdentity(): Promise<string> {
 
 export async function identifyRequest(request: Request, origin: string): Promise<Request> {
   if (urlOf(request).origin !== origin) return request;
-  return stamp(request, { [HEADER_NAMES.machine]: await machineIdentity() });
+  return setHeaders(request, { [HEADER_NAMES.machine]: await machineIdentity() });
 }

@@ -5,9 +5,9 @@
  */
 import { randomUUID } from 'node:crypto';
 import { preparationFailure } from '../library/submission.ts';
-import { readState, writeRecord } from '../disk/record-file.ts';
+import { readIfIntact, writeRecord } from '../disk/record-file.ts';
 import { deadline } from '../rules/deadline.ts';
-import { newest, serial } from '../rules/queue.ts';
+import { newestWriter, serial } from '../rules/queue.ts';
 import type { ConnectionModeState } from './connection-mode.ts';
 import type { Fetch } from './fetch.ts';
 import { replyJson } from './whole-response.ts';
@@ -72,11 +72,11 @@ export function createConnectionDiagnostics(options: ConnectionDiagnosticsOption
   const { origin, networkFetch, clientVersion = '' } = options;
   const inTurn = serial();
   // Without the cloud, many failures come at once. Each write takes the latest list, after the previous write has ended.
-  const file = newest((list: unknown[]) => writeRecord(options.file, list, { verify: false }));
+  const file = newestWriter((list: unknown[]) => writeRecord(options.file, list, { verify: false }));
   let failures: unknown[] | undefined;
 
   const stored = async (): Promise<unknown[]> => {
-    const list = await readState<unknown>(options.file, []);
+    const list = await readIfIntact<unknown>(options.file, []);
     return Array.isArray(list) ? list : [];
   };
 
@@ -127,7 +127,7 @@ export function createConnectionDiagnostics(options: ConnectionDiagnosticsOption
 
   const proxyOf = async (): Promise<ConnectionReport['proxy']> => {
     try {
-      const rule = await bounded(async () => options.resolveProxy?.(origin));
+      const rule = await withTimeLimit(async () => options.resolveProxy?.(origin));
       if (/PROXY|HTTPS|SOCKS/.test(rule ?? '')) return 'system-proxy';
       return rule === 'DIRECT' ? 'direct' : 'unknown';
     } catch {
@@ -137,7 +137,7 @@ export function createConnectionDiagnostics(options: ConnectionDiagnosticsOption
 
   const dnsOf = async (): Promise<ConnectionReport['dns']> => {
     try {
-      await bounded(async () => options.resolveHost?.(new URL(origin).hostname));
+      await withTimeLimit(async () => options.resolveHost?.(new URL(origin).hostname));
       return { resolved: true };
     } catch (error) {
       return { resolved: false, ...networkFailure(error) };
@@ -219,7 +219,7 @@ export function createConnectionDiagnostics(options: ConnectionDiagnosticsOption
 
 const diagnosticTimeout = () => Object.assign(new Error('diagnostic timeout'), { name: 'TimeoutError' });
 
-async function bounded<T>(work: () => Promise<T>): Promise<T> {
+async function withTimeLimit<T>(work: () => Promise<T>): Promise<T> {
   const limit = deadline(undefined, { totalMs: LOOKUP_MS, total: diagnosticTimeout });
   try {
     return await limit.wait(work);

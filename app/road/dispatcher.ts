@@ -11,7 +11,7 @@ import { pause } from '../rules/waits.ts';
 import type { AccountOwner } from './account-owner.ts';
 import { identifyRequest } from './device-id.ts';
 import type { ConnectionDiagnostics } from './diagnostics.ts';
-import { adopt, type Fetch } from './fetch.ts';
+import { allowChanges, type Fetch } from './fetch.ts';
 
 /** Answers a request itself, or gives nothing and lets it pass. */
 type Answer = (request: Request) => Promise<Response | null | undefined>;
@@ -125,7 +125,7 @@ export function createDispatcher(options: DispatcherOptions): Dispatcher {
         { requiredVersion: updates.release?.version },
       );
     }
-    const request = updates.request(adopt(incoming));
+    const request = updates.request(allowChanges(incoming));
     // Read the account before waiting: a reply that comes after a change of account must not be saved for the new one.
     const owner = accountOwner.getOwner();
     const reply = await options.getAssetHandler()(request);

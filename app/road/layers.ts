@@ -2,13 +2,13 @@
  * Rules for reads of the cloud: no old answers from caches, more tries for videos that failed before any reply, and separate
  * lanes with time limits, so that long transfers can't hold up a status poll or a sign-in.
  */
-import { type TransferBudgets, transferPolicy, WORTH_GOING_ON } from '../library/transfers/policy.ts';
+import { type TransferBudgets, transferPolicy, MIN_PROGRESS_BYTES } from '../library/transfers/policy.ts';
 import { HEADER_NAMES, inClass, isCloudRoute, urlOf } from '../rules/cloud-paths.ts';
 import { type Deadline, deadline } from '../rules/deadline.ts';
 import { Failure } from '../rules/failure.ts';
 import { pool } from '../rules/queue.ts';
 import { pause } from '../rules/waits.ts';
-import { copyRequest, type Fetch, stamp } from './fetch.ts';
+import { copyRequest, type Fetch, setHeaders } from './fetch.ts';
 import { networkFailure } from './network-failure.ts';
 import { WholeResponse } from './whole-response.ts';
 
@@ -39,7 +39,7 @@ export function createCloudNetworkFetch(options: LaneOptions): Fetch {
     const reads = request.method === 'GET' || request.method === 'HEAD';
     if (!reads || !atOrigin(request, options.origin)) return lanes(request);
     const fresh = isCloudRoute(urlOf(request).pathname)
-      ? stamp(request, { 'Cache-Control': 'no-cache, no-store', Pragma: 'no-cache' })
+      ? setHeaders(request, { 'Cache-Control': 'no-cache, no-store', Pragma: 'no-cache' })
       : request;
     const attempts = inClass(request, 'videoRead') ? PAUSES_MS.length : 0;
     for (let attempt = 0; ; attempt++) {
@@ -66,7 +66,7 @@ export function createBackgroundReads({ origin, fetch, limit, transferOptions }:
     const release = await lanes[lane].enter(caller);
     const ended = admitted?.();
     const bounds = deadline(caller, {
-      ...(lane === 'bulk' ? { totalMs: policy.mediaTotalMs, renewBytes: WORTH_GOING_ON } : { totalMs: policy.statusMs }),
+      ...(lane === 'bulk' ? { totalMs: policy.mediaTotalMs, renewBytes: MIN_PROGRESS_BYTES } : { totalMs: policy.statusMs }),
       total: () => new Failure('网络读取超时'),
       idleMs: policy.idleMs,
       idle: () => new Failure('网络读取长时间无响应', { code: 'MEDIA_IDLE_TIMEOUT' }),

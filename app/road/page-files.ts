@@ -10,7 +10,7 @@ import { refuse } from '../rules/failure.ts';
 import { readRange } from '../rules/http-range.ts';
 import { pageFiles } from '../rules/page-files.ts';
 import { pageFile, removedFeature } from '../rules/routes.ts';
-import { type Fetch, stamp } from './fetch.ts';
+import { type Fetch, setHeaders } from './fetch.ts';
 import { fileBody, PIECE_BYTES } from './file-body.ts';
 import { diagnosticOf } from './network-failure.ts';
 import { WholeResponse, withHeaders } from './whole-response.ts';
@@ -159,7 +159,7 @@ export function createAssetHandler({ root, origin, networkFetch, live = false }:
       return Response.json({ ok: false, error: removed.error }, { status: 410, headers });
     }
     if (isCloudRoute(url.pathname)) {
-      return asData(await forward(stamp(request, { [HEADER_NAMES.client]: 'desktop' })));
+      return asData(await forward(setHeaders(request, { [HEADER_NAMES.client]: 'desktop' })));
     }
 
     const { method, headers } = request;

@@ -3,7 +3,7 @@
  * only: no address, no account, no content. An event that can't be written is dropped.
  */
 import { lstat } from 'node:fs/promises';
-import { readState, writeRecord } from '../disk/record-file.ts';
+import { readIfIntact, writeRecord } from '../disk/record-file.ts';
 import { serial } from '../rules/queue.ts';
 import type { DesktopApp, DesktopWindow, ProcessGone } from '../shell/types.ts';
 
@@ -75,7 +75,7 @@ export function createRuntimeDiagnostics({ app, file }: RuntimeDiagnosticsOption
   const stored = async (): Promise<HealthEvent[]> => {
     const place = await lstat(file).catch(() => undefined);
     if (!place?.isFile() || place.size > LARGEST_FILE) return [];
-    const record = await readState<{ events?: unknown } | null>(file, null);
+    const record = await readIfIntact<{ events?: unknown } | null>(file, null);
     return Array.isArray(record?.events) ? record.events.flatMap(event => sanitize(event) ?? []) : [];
   };
 

@@ -80,13 +80,13 @@ const systemCodes = words(`ENOENT ENOTDIR EISDIR ENOSPC EDQUOT EROFS EACCES EPER
   ERR_CERT_INVALID ERR_SSL_PROTOCOL_ERROR ERR_SSL_VERSION_OR_CIPHER_MISMATCH ERR_NETWORK_IO_SUSPENDED ERR_TIMED_OUT ERR_ABORTED
   ERR_EMPTY_RESPONSE ERR_CONTENT_LENGTH_MISMATCH ERR_INCOMPLETE_CHUNKED_ENCODING`);
 
-const WEEK = 604_800_000;
+const WEEK_MS = 604_800_000;
 const TEBIBYTE = 1_099_511_627_776;
-const COUNTERS: readonly [keyof VideoSaveEvent, number, number][] = [
+const NUMBER_RANGES: readonly [keyof VideoSaveEvent, number, number][] = [
   ['status', 100, 599],
   ['downloadedBytes', 0, TEBIBYTE],
   ['totalBytes', 0, TEBIBYTE],
-  ['elapsedMs', 0, WEEK],
+  ['elapsedMs', 0, WEEK_MS],
   ['attempt', 1, 1000],
 ];
 
@@ -106,7 +106,7 @@ export function safeVideoSaveDetails(entry: VideoSaveEvent, clientVersion: strin
     outcome: among(outcomes, entry.outcome),
     systemCode: among(systemCodes, entry.systemCode),
   };
-  for (const [name, least, most] of COUNTERS) {
+  for (const [name, least, most] of NUMBER_RANGES) {
     const value = entry[name];
     if (Number.isSafeInteger(value) && Number(value) >= least && Number(value) <= most) details[name] = value;
   }

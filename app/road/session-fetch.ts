@@ -6,7 +6,7 @@ import { inClass, urlOf } from '../rules/cloud-paths.ts';
 import { Failure } from '../rules/failure.ts';
 import type { DesktopApp } from '../shell/types.ts';
 import type { CookieJar } from './cookies.ts';
-import { type Fetch, stamp } from './fetch.ts';
+import { type Fetch, setHeaders } from './fetch.ts';
 import { withHeaders } from './whole-response.ts';
 
 interface NetworkSession {
@@ -16,7 +16,7 @@ interface NetworkSession {
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 const MAX_REDIRECTS = 20;
 /** The only headers that are kept when a redirect leads to another host. */
-const HARMLESS = ['accept', 'accept-language', 'if-modified-since', 'if-none-match', 'if-range', 'range', 'user-agent'];
+const CROSS_HOST_HEADERS = ['accept', 'accept-language', 'if-modified-since', 'if-none-match', 'if-range', 'range', 'user-agent'];
 
 /**
  * Returns the request for a redirect's target, or null when its body would have to be sent again. Then the caller gets the
@@ -27,7 +27,8 @@ function redirected(request: Request, from: URL, to: URL, status: number): Reque
   const becomesRead = status === 303 || (status < 303 && request.method === 'POST');
   if (!reads && !becomesRead && request.body) return null;
   const headers = new Headers(request.headers);
-  if (from.origin !== to.origin) for (const name of [...headers.keys()]) if (!HARMLESS.includes(name)) headers.delete(name);
+  if (from.origin !== to.origin)
+    for (const name of [...headers.keys()]) if (!CROSS_HOST_HEADERS.includes(name)) headers.delete(name);
   if (!reads && becomesRead) for (const name of ['content-type', 'content-length', 'content-encoding']) headers.delete(name);
   const method = !reads && becomesRead ? 'GET' : request.method;
   return new Request(to.href, { method, headers, signal: request.signal, redirect: request.redirect });
@@ -42,7 +43,7 @@ const hasOwnKey = (request: Request) => request.headers.has('Authorization') && 
 /** `exchange` sends one request, over the network or to a simulated cloud. */
 export function createSessionNetworkFetch(session: NetworkSession, exchange: Fetch): Fetch {
   const send = async (request: Request, url: URL): Promise<Response> => {
-    const reply = await exchange(stamp(request, { Cookie: session.cookies.header(url) }));
+    const reply = await exchange(setHeaders(request, { Cookie: session.cookies.header(url) }));
     const set = reply.headers.getSetCookie();
     if (!set.length) return reply;
     session.cookies.take(url, set);

@@ -12,7 +12,7 @@ import { networkError, type Progress } from './network-errors.ts';
 import { WholeResponse } from './whole-response.ts';
 
 /** How much of a reply is received before its reader asks for it. */
-const BODY_AHEAD = 256 * 1024;
+const READ_AHEAD_BYTES = 256 * 1024;
 /** Bodies up to this size leave with their length; larger ones are streamed in chunks. */
 const WHOLE_BODY = 1 << 20;
 
@@ -69,7 +69,7 @@ const DECODERS = new Map<string, () => Duplex>([
 const unpacking = (decoder: Duplex) =>
   ({
     writable: Writable.toWeb(decoder),
-    readable: Readable.toWeb(decoder, { strategy: { highWaterMark: BODY_AHEAD, size: piece => piece.length } }),
+    readable: Readable.toWeb(decoder, { strategy: { highWaterMark: READ_AHEAD_BYTES, size: piece => piece.length } }),
   }) as unknown as TransformStream<Uint8Array, Uint8Array>;
 
 /** Reads each header byte as one character, so that text in any encoding passes through unchanged. */
@@ -117,7 +117,7 @@ export function createWire(routeTo: (url: URL) => Promise<Route>): Fetch {
               leave(reason);
             },
           },
-          new ByteLengthQueuingStrategy({ highWaterMark: BODY_AHEAD }),
+          new ByteLengthQueuingStrategy({ highWaterMark: READ_AHEAD_BYTES }),
         );
         if (decoder) bytes = bytes.pipeThrough(unpacking(decoder()));
         resolve(new Response(bytes, head));
@@ -188,7 +188,7 @@ export function createWire(routeTo: (url: URL) => Promise<Route>): Fetch {
             if (arriving) {
               arriving.parts.push(chunk);
               arriving.size += chunk.length;
-              if (arriving.size >= BODY_AHEAD) streamArriving();
+              if (arriving.size >= READ_AHEAD_BYTES) streamArriving();
             } else if (!over) sink?.enqueue(chunk);
             if (!over && sink && (sink.desiredSize ?? 0) <= 0) controller.pause();
           },

@@ -4,7 +4,7 @@ import { fileName, freeName, freeNameAmong, type nameRules } from './file-names.
 import { contentRange, readRange, strongTag } from './http-range.ts';
 import { kindOf, sniff } from './media-types.ts';
 import { ledgerText, moneyText, parseMoney, taskPrice, unitPrice } from './prices.ts';
-import { own, setOwn, uniqueIds } from './records.ts';
+import { own, setOwn, requireUniqueIds } from './records.ts';
 import { referenceTokens } from './references.ts';
 import { PACKAGE_LIMITS, readZip, writeZip } from './zip.ts';
 
@@ -234,5 +234,5 @@ it('treats ids such as "constructor" as ordinary keys', () => {
   expect(own(map, 'constructor')).toBe(2);
   setOwn(map, '__proto__', 3);
   expect(JSON.stringify(map)).toBe('{"a":1,"constructor":2,"__proto__":3}');
-  expect(() => uniqueIds([{ id: 'a' }, { id: 'a' }], 9, '重复')).toThrow('重复');
+  expect(() => requireUniqueIds([{ id: 'a' }, { id: 'a' }], 9, '重复')).toThrow('重复');
 });

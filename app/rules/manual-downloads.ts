@@ -43,13 +43,13 @@ export interface DownloadPreferences {
 }
 
 /** These parameters change how a file is saved, not which file it is. */
-const STEERING = ['download', 'inline', 'filename', 'saveAs'];
+const SAVE_PARAMETERS = ['download', 'inline', 'filename', 'saveAs'];
 
 /** Returns the same key for all addresses of one file. Empty if the text isn't an address. */
 export function manualDownloadKey(address: string, base?: string): string {
   if (!URL.canParse(address, base)) return '';
   const url = new URL(address, base);
-  for (const name of STEERING) url.searchParams.delete(name);
+  for (const name of SAVE_PARAMETERS) url.searchParams.delete(name);
   url.hash = '';
   url.searchParams.sort();
   return url.href;

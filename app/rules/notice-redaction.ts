@@ -20,7 +20,7 @@ type Rule = readonly [pattern: RegExp, text: string];
 const apply = (text: string, rules: readonly Rule[]): string =>
   rules.reduce((result, [pattern, replacement]) => result.replace(pattern, replacement), text);
 
-const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&');
+const escapeRegExp = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&');
 
 /** These names also occur inside other words, so they count only as whole words. */
 const WHOLE_NAMES = 'Qingchuan|Sixi|Yuexi|Jinghong|Shengsuanyun|Qora|Wanzhou|Wanxiang|Chaosheng|Mili|Wudao|Nimbus|JD|ZX|Alin|H3';
@@ -44,7 +44,7 @@ const OLD_UPLOAD: Rule = [
 export function publicNoticeText(value: unknown, providerNames: readonly string[] = []): string {
   let text = apply(textOf(value), [[/(?:\bAuthorization\s*[:=]\s*)?\bBasic\s+[^\s,;；。"'}]+/gi, HIDDEN.credential], OLD_UPLOAD]);
   for (const name of providerNames.map(one => one.trim()).filter(Boolean))
-    text = text.replace(new RegExp(literal(name), 'gi'), SERVICE);
+    text = text.replace(new RegExp(escapeRegExp(name), 'gi'), SERVICE);
   return apply(text, [
     [/\bBearer\s+(?!\[已隐藏\])[^\s,;"'}]+/gi, `Bearer ${HIDDEN.value}`],
     [SECRET_KEY, HIDDEN.key],
@@ -122,7 +122,10 @@ export function redactGenerationDiagnostic(value: unknown, identities: readonly 
   const names = [...new Set(identities.map(one => one.trim()).filter(Boolean))].sort((a, b) => b.length - a.length);
   for (const name of names) {
     const whole = /^[A-Za-z0-9_-]+$/.test(name);
-    text = text.replace(new RegExp(whole ? `(?<![A-Za-z0-9_])${literal(name)}(?![A-Za-z0-9_])` : literal(name), 'gi'), SERVICE);
+    text = text.replace(
+      new RegExp(whole ? `(?<![A-Za-z0-9_])${escapeRegExp(name)}(?![A-Za-z0-9_])` : escapeRegExp(name), 'gi'),
+      SERVICE,
+    );
   }
   if (wide) text = apply(text, OFFICIAL_SITES);
   return cut(publicNoticeText(apply(text, diagnostics[wide ? 'wide' : 'page'])), 4000);

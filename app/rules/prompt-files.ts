@@ -46,7 +46,7 @@ const textInputs = (node: JsonObject): [key: string, text: string][] =>
 
 const SHOWS_ONLY = /showanything|preview|output|reroute|note|注释/i;
 const HOLDS_TEXT = /^(?:JjkText$|CLIPTextEncode$|PrimitiveString$|Text|String)/i;
-const LONG_ENOUGH = 80;
+const SHORTEST_PROMPT = 80;
 
 /** The ids of the nodes whose text is fed into another node as its material. */
 function inputTextNodes(nodes: JsonObject[], links: unknown[]): Set<unknown> {
@@ -64,7 +64,7 @@ function widgetCandidates(node: JsonObject, isInput: boolean): PromptCandidate[]
   return listOf(node.widgets_values).flatMap((text, index) => {
     if (!isText(text)) return [];
     const isRole = index === 1 && type === 'RH_LLMAPI_Pro_Node';
-    if (!isRole && text.trim().length < LONG_ENOUGH && !(index === 0 && HOLDS_TEXT.test(type))) return [];
+    if (!isRole && text.trim().length < SHORTEST_PROMPT && !(index === 0 && HOLDS_TEXT.test(type))) return [];
     const excerpt = cut((text.trim().split(/[\r\n]/, 1)[0] ?? '').replace(/^[#\s]+/, ''), 36);
     const found = (label: string, source: string) =>
       promptCandidate(`${label} · ${text.length.toLocaleString('zh-CN')} 字`, text, source);

@@ -96,7 +96,7 @@ export function shared<T>(): (key: string, make: () => Promise<T>) => Promise<T>
  * Writes values one at a time. A newer value replaces one that is still waiting; the promise of the older one then settles when
  * the newer one is written.
  */
-export function newest<T>(write: (value: T) => Promise<void>): { put(value: T): Promise<void>; flush(): Promise<void> } {
+export function newestWriter<T>(write: (value: T) => Promise<void>): { put(value: T): Promise<void>; flush(): Promise<void> } {
   let waiting: { value: T } | null = null;
   let last: Promise<void> = Promise.resolve();
   return {

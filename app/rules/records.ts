@@ -40,7 +40,7 @@ export function parseJson(text: string, message: string): unknown {
 }
 
 /** Returns a string of at most `max` characters unchanged, and refuses everything else. */
-export function textOf(value: unknown, max: number, message: string): string {
+export function requireText(value: unknown, max: number, message: string): string {
   if (typeof value !== 'string' || value.length > max) throw new Failure(message);
   return value;
 }
@@ -51,11 +51,11 @@ export function oneOf<T>(value: unknown, values: readonly T[], message: string):
   return values[index] as T;
 }
 
-export function uniqueIds(list: readonly { id: string }[], max: number, message: string): void {
+export function requireUniqueIds(list: readonly { id: string }[], max: number, message: string): void {
   const ids = new Set(list.map(item => item.id));
   if (ids.size !== list.length || !list.every(item => isId(item.id, max))) throw new Failure(message);
 }
 
-export function onlyKeys(value: object, keys: readonly string[], message: string): void {
+export function requireOnlyKeys(value: object, keys: readonly string[], message: string): void {
   if (!Object.keys(value).every(key => keys.includes(key))) throw new Failure(message);
 }

@@ -33,7 +33,7 @@ function indexBy<A extends Matchable>(assets: readonly A[], namesOf: (asset: A) 
 }
 
 /** Whether this is a word of its own: "Ann" isn't one in "Anna". A name of one character needs delimiters on both sides. */
-function standsAt(text: string, start: number, end: number): boolean {
+function isWholeWord(text: string, start: number, end: number): boolean {
   const joinsWord = (at: number) => /^\w\w$/.test(text.charAt(at - 1) + text.charAt(at));
   const isEdge = (character: string) => !character || isDelimiter(character);
   return (
@@ -77,7 +77,7 @@ export function matchReferenceCandidates<A extends Matchable>(
   for (const key of [...new Set([...names.keys(), ...aliases.keys()])].sort((a, b) => b.length - a.length)) {
     for (let start = text.indexOf(key); start >= 0; start = text.indexOf(key, start + 1)) {
       const end = start + key.length;
-      if (covered.subarray(start, end).includes(1) || !standsAt(text, start, end)) continue;
+      if (covered.subarray(start, end).includes(1) || !isWholeWord(text, start, end)) continue;
       covered.fill(1, start, end);
       resolve(key, names.has(key) ? '正文名称 · 待确认' : '正文别名 · 待确认');
     }

@@ -34,8 +34,7 @@ const ALIASES: Readonly<Record<string, readonly string[]>> = {
   video: ['视频', 'video'],
 };
 
-/** A pattern that matches this text and nothing else. */
-export const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
+export const escapeRegExp = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
 
 /** The references of a prompt in their order. One that names no item is listed with null. */
 export function referenceTokens<I extends Named, M extends Named>(
@@ -69,7 +68,7 @@ export function referenceTokens<I extends Named, M extends Named>(
       type,
     );
 
-  const known = [...written].sort((a, b) => b.length - a.length).map(literal);
+  const known = [...written].sort((a, b) => b.length - a.length).map(escapeRegExp);
   const forms = [
     '@\\{([^}\\r\\n]+)\\}',
     // A Han character may follow a name directly; a Latin letter or a digit belongs to another word.

@@ -1,6 +1,6 @@
 /** Checks published releases: for the update screens, the release centre, drafts on the disk and the simulated cloud. */
 import { Failure } from './failure.ts';
-import { isObject, type JsonObject, objectOf, textOf } from './records.ts';
+import { isObject, type JsonObject, objectOf, requireText } from './records.ts';
 import {
   type AppRelease,
   type AppUpdateDelta,
@@ -37,7 +37,8 @@ export type AvailableUpdate = { [Kind in ReleaseKind]: { kind: Kind } & Releases
 const LONGEST_PROMPT = 4000;
 
 /** Trims the text. The greatest length applies to the text before that. */
-const textPart = (value: unknown, max: number, label: string): string => textOf(value, max, `${label}格式无效或内容过长`).trim();
+const textPart = (value: unknown, max: number, label: string): string =>
+  requireText(value, max, `${label}格式无效或内容过长`).trim();
 
 const isWhole = (value: unknown, min: number, max = Number.MAX_SAFE_INTEGER): value is number =>
   Number.isSafeInteger(value) && (value as number) >= min && (value as number) <= max;

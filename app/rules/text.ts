@@ -18,7 +18,7 @@ export const isFilled = (value: unknown, max = Infinity): value is string => isT
 export const isOneLine = (value: unknown, max = Infinity): value is string => isText(value, max) && !/[\r\n]/.test(value);
 
 /** A name in the form for comparing: full-width characters become half-width ones, and white space around it is removed. */
-export const clean = (name: string): string => name.normalize('NFKC').trim();
+export const normalizeName = (name: string): string => name.normalize('NFKC').trim();
 
 /** Whether the parts, in order and with nothing between them, are exactly the whole. */
 export const joins = (parts: readonly string[], whole: string): boolean => parts.join('') === whole;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { deadline } from './deadline.ts';
-import { newest, pool, serial, shared } from './queue.ts';
+import { newestWriter, pool, serial, shared } from './queue.ts';
 import { backOff, pause, retryAfterMs, tries, waitMs } from './waits.ts';
 
 beforeEach(() => void vi.useFakeTimers({ now: 1_700_000_000_000 }));
@@ -77,7 +77,7 @@ describe('queues', () => {
   it('write the newest value last and skip those between', async () => {
     const written: number[] = [];
     const first = gate();
-    const writer = newest<number>(async value => {
+    const writer = newestWriter<number>(async value => {
       if (value === 1) await first.promise;
       if (value === 9) throw new Error('full');
       written.push(value);

@@ -12,7 +12,7 @@ const UTF8_NAMES = 0x0800;
 /** `unzip` ignores the UTF-8 flag of names made on DOS. So names beyond ASCII are marked as made on Unix, with a file mode. */
 const UNIX_VERSION = 0x0314;
 const PLAIN_FILE = 0o100644 * 0x10000;
-const SLICE = 4 * 1024 * 1024;
+const SLICE_BYTES = 4 * 1024 * 1024;
 
 export interface ZipProgress {
   loaded: number;
@@ -64,8 +64,8 @@ const turn = () => new Promise<void>(resolve => setTimeout(resolve));
 /** Reads the data slice by slice. */
 export async function checksumOf(data: Blob, onSlice: (slice: Part) => void): Promise<number> {
   let sum = 0;
-  for (let at = 0; at < data.size; at += SLICE) {
-    const part = new Uint8Array(await data.slice(at, at + SLICE).arrayBuffer());
+  for (let at = 0; at < data.size; at += SLICE_BYTES) {
+    const part = new Uint8Array(await data.slice(at, at + SLICE_BYTES).arrayBuffer());
     sum = crc32(part, sum);
     onSlice(part);
     await turn(); // lets the page redraw between two slices

@@ -112,19 +112,19 @@ const kdialog: NativeDialogs = {
 };
 
 /** PowerShell starts with a hidden console, and then Windows hides the first window, too. So the first window is an empty one. */
-const FORMS = `Add-Type -AssemblyName System.Windows.Forms, System.Drawing; [Windows.Forms.Application]::EnableVisualStyles();
+const LOAD_FORMS = `Add-Type -AssemblyName System.Windows.Forms, System.Drawing; [Windows.Forms.Application]::EnableVisualStyles();
   $first = New-Object Windows.Forms.Form -Property @{Opacity = 0}; $first.Show(); $first.Hide();`;
 /** Choosers open behind other windows unless a topmost one owns them. */
 const OWNER = '$owner = New-Object Windows.Forms.Form -Property @{TopMost = $true};';
 const fileDialog = (type: string) =>
-  `${FORMS}${OWNER}$d = New-Object Windows.Forms.${type}; $d.Title = $in.title; if ($in.folder) { $d.InitialDirectory = $in.folder }; if ($in.name) { $d.FileName = $in.name };
+  `${LOAD_FORMS}${OWNER}$d = New-Object Windows.Forms.${type}; $d.Title = $in.title; if ($in.folder) { $d.InitialDirectory = $in.folder }; if ($in.name) { $d.FileName = $in.name };
   if ($in.filter) { $d.Filter = $in.filter }; if ($d.ShowDialog($owner) -eq 'OK') { Write-Answer $d.FileName }`;
 const windowsFilter = (filter?: FileFilter) => (filter ? `${filter.name}|${patterns(filter).replaceAll(' ', ';')}` : '');
 
 const windows: NativeDialogs = {
   async message(options) {
     const box = complete(options);
-    const script = `${FORMS}
+    const script = `${LOAD_FORMS}
       $f = New-Object Windows.Forms.Form -Property @{Text = $in.title; TopMost = $true; StartPosition = 'CenterScreen'; FormBorderStyle = 'FixedDialog'; MinimizeBox = $false; MaximizeBox = $false; AutoSize = $true; AutoSizeMode = 'GrowAndShrink'; Padding = 16; Font = [Drawing.SystemFonts]::MessageBoxFont};
       $all = New-Object Windows.Forms.TableLayoutPanel -Property @{AutoSize = $true; ColumnCount = 1};
       $all.Controls.Add((New-Object Windows.Forms.Label -Property @{Text = $in.text; AutoSize = $true; MaximumSize = '420,0'; Margin = '0,0,0,20'}));
@@ -139,7 +139,7 @@ const windows: NativeDialogs = {
   chooseFolder: async ({ title, startIn }) =>
     path(
       await powerShell(
-        `${FORMS}${OWNER}$d = New-Object Windows.Forms.FolderBrowserDialog -Property @{Description = $in.title; ShowNewFolderButton = $true}; if ($in.folder) { $d.SelectedPath = $in.folder }; if ($d.ShowDialog($owner) -eq 'OK') { Write-Answer $d.SelectedPath }`,
+        `${LOAD_FORMS}${OWNER}$d = New-Object Windows.Forms.FolderBrowserDialog -Property @{Description = $in.title; ShowNewFolderButton = $true}; if ($in.folder) { $d.SelectedPath = $in.folder }; if ($d.ShowDialog($owner) -eq 'OK') { Write-Answer $d.SelectedPath }`,
         { title, folder: startIn },
       ),
     ),
@@ -158,7 +158,7 @@ const windows: NativeDialogs = {
 
 /** When the user closes a macOS dialog, its script fails with an error. */
 const APP = 'const app = Application.currentApplication(); app.includeStandardAdditions = true; app.activate();';
-const PLACE = 'const at = data.startIn ? { defaultLocation: Path(data.startIn) } : {};';
+const START_FOLDER = 'const at = data.startIn ? { defaultLocation: Path(data.startIn) } : {};';
 const macOs: NativeDialogs = {
   async message(options) {
     const box = complete(options);
@@ -170,18 +170,20 @@ const macOs: NativeDialogs = {
     return Number(output);
   },
   chooseFolder: async options =>
-    path(await appleScript(`${APP}${PLACE} return app.chooseFolder({ withPrompt: data.title, ...at }).toString();`, options)),
+    path(
+      await appleScript(`${APP}${START_FOLDER} return app.chooseFolder({ withPrompt: data.title, ...at }).toString();`, options),
+    ),
   chooseFile: async options =>
     path(
       await appleScript(
-        `${APP}${PLACE} return app.chooseFile({ withPrompt: data.title, ...(data.filter && { ofType: data.filter.extensions }), ...at }).toString();`,
+        `${APP}${START_FOLDER} return app.chooseFile({ withPrompt: data.title, ...(data.filter && { ofType: data.filter.extensions }), ...at }).toString();`,
         options,
       ),
     ),
   saveFile: async ({ title, path: proposed }) =>
     path(
       await appleScript(
-        `${APP}${PLACE} return app.chooseFileName({ withPrompt: data.title, defaultName: data.name, ...at }).toString();`,
+        `${APP}${START_FOLDER} return app.chooseFileName({ withPrompt: data.title, defaultName: data.name, ...at }).toString();`,
         {
           title,
           name: proposed.split('/').pop(),

@@ -29,7 +29,7 @@ const fileOf = (address: string): string => {
 };
 
 /** Removes the mark that a page puts at the end of a file. Without the mark the file is incomplete: calls `gone` and fails. */
-export function untilMark(mark: string, gone: () => void): TransformStream<Uint8Array, Uint8Array> {
+export function withoutEndMark(mark: string, gone: () => void): TransformStream<Uint8Array, Uint8Array> {
   const end = Buffer.from(mark);
   let held = Buffer.alloc(0);
   return new TransformStream({

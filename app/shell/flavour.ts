@@ -1,7 +1,7 @@
 import { type Flavour, FLAVOURS } from '../rules/brand.ts';
 
 /** What kind of build this is, and its settings from outside. */
-export interface Start {
+export interface StartOptions {
   flavour: Flavour;
   /** Set when packages are built. They ignore all settings for tests and previews. */
   packaged: boolean;
@@ -26,7 +26,7 @@ export interface Start {
 const switchValue = (args: readonly string[], name: string): string =>
   args.find(argument => argument.startsWith(`${name}=`))?.slice(name.length + 1) ?? '';
 
-export function readStart(args: readonly string[], env: NodeJS.ProcessEnv): Start {
+export function readStartOptions(args: readonly string[], env: NodeJS.ProcessEnv): StartOptions {
   const packaged = process.env.DAVEDU_PACKAGED === '1';
   const set = (name: string) => (packaged ? '' : (env[name] ?? ''));
   const development = set('DAVEDU_DEV') === '1';

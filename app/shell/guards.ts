@@ -25,8 +25,7 @@ interface GuardOptions {
 type ExitAnswer = 'continue' | 'minimize' | 'exit';
 const isExitAnswer = (value: unknown): value is ExitAnswer => value === 'continue' || value === 'minimize' || value === 'exit';
 
-/** Limits how often a crashed page is loaded again. */
-const RECOVERIES = { count: 3, withinMs: 60_000 };
+const CRASH_RELOAD_LIMIT = { count: 3, withinMs: 60_000 };
 
 /**
  * Keeps the window on the workspace: checks every navigation that a page starts, handles the window's keys, and asks the user
@@ -134,9 +133,9 @@ export function installGuards(options: GuardOptions): () => void {
   let crashes: number[] = [];
   window.on('gone', () => {
     const now = Date.now();
-    crashes = [...crashes.filter(at => now - at < RECOVERIES.withinMs), now];
+    crashes = [...crashes.filter(at => now - at < CRASH_RELOAD_LIMIT.withinMs), now];
     // The workspace host reopens its pages from its stored state.
-    if (crashes.length <= RECOVERIES.count) loadWorkspace(isTrusted(window.url(), origin) ? window.url() : `${origin}/`);
+    if (crashes.length <= CRASH_RELOAD_LIMIT.count) loadWorkspace(isTrusted(window.url(), origin) ? window.url() : `${origin}/`);
   });
 
   window.on('loaded', () => {

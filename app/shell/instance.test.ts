@@ -3,7 +3,7 @@ import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { takeInstance } from './instance.ts';
+import { lockInstance } from './instance.ts';
 
 const folders = () => ({ userData: mkdtempSync(join(tmpdir(), 'instance-')), temp: tmpdir() });
 
@@ -11,17 +11,17 @@ it('gives way to an instance that stays, and waits for one that leaves', async (
   const places = folders();
   let stays = true;
   let calls = 0;
-  const first = await takeInstance(places, () => {
+  const first = await lockInstance(places, () => {
     calls++;
     return stays;
   });
   expect(first).not.toBeNull();
-  expect(await takeInstance(places, () => true)).toBeNull();
+  expect(await lockInstance(places, () => true)).toBeNull();
   expect(calls).toBe(1);
 
   // The second start waits until the first instance has ended.
   stays = false;
-  const next = takeInstance(places, () => true);
+  const next = lockInstance(places, () => true);
   await expect.poll(() => calls).toBe(2);
   expect(await Promise.race([next, new Promise(done => setTimeout(done, 100, 'waiting'))])).toBe('waiting');
   first?.release();
@@ -29,9 +29,9 @@ it('gives way to an instance that stays, and waits for one that leaves', async (
 
 it.runIf(process.platform === 'linux')('keeps the socket of a deep folder out of the shared temporary folder', async () => {
   const places = { userData: join(folders().userData, 'deep'.repeat(30)), temp: folders().userData };
-  const first = await takeInstance(places, () => true);
+  const first = await lockInstance(places, () => true);
   expect([readdirSync(places.userData), readdirSync(places.temp)]).toEqual([['instance.sock'], []]);
-  expect(await takeInstance(places, () => true)).toBeNull();
+  expect(await lockInstance(places, () => true)).toBeNull();
   first?.release();
 });
 
@@ -43,5 +43,5 @@ it.skipIf(process.platform === 'win32')('replaces the socket that a killed insta
   await new Promise(done => server.once('listening', done));
   server.close();
   writeFileSync(file, '');
-  expect(await takeInstance(places, () => true)).not.toBeNull();
+  expect(await lockInstance(places, () => true)).not.toBeNull();
 });

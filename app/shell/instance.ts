@@ -27,7 +27,7 @@ function addressOf(userData: string, temp: string): string {
  * has ended, and the result is false. There is no time limit, because a busy instance answers late. An address that refuses the
  * connection was left behind by a killed process.
  */
-function tell(address: string): Promise<boolean> {
+function notifyInstance(address: string): Promise<boolean> {
   return new Promise(resolve => {
     const socket = connect(address);
     socket.once('data', () => {
@@ -47,7 +47,7 @@ interface InstanceLock {
  * Allows one instance for each user-data folder. Null when another one is running, which then knows about this start. Call it
  * before the browser starts: a second browser with the same profile would only pass its window on to the first one.
  */
-export async function takeInstance(
+export async function lockInstance(
   folders: { userData: string; temp: string },
   /** Says whether this instance stays. */
   onSecondStart: () => boolean,
@@ -67,7 +67,7 @@ export async function takeInstance(
       return { release: () => void server.close() };
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
-      if (await tell(address)) return null;
+      if (await notifyInstance(address)) return null;
       // Left behind by a process that was ended: nobody listens there any more.
       await rm(address, { force: true });
     }

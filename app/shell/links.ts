@@ -10,7 +10,7 @@ const contentOf = (file: string): Promise<Buffer | null> => readFile(file).catch
  * Call it before the page is installed, and the function that it returns afterwards: that removes the browser's links. The
  * links of an installer have the same name and are kept.
  */
-export async function watchLinks(title: string, desktop: string, appId: string): Promise<() => Promise<unknown>> {
+export async function prepareLinkRemoval(title: string, desktop: string, appId: string): Promise<() => Promise<unknown>> {
   const { APPDATA, HOME } = process.env;
   if (process.platform === 'darwin' && HOME) {
     const links = BROWSER_FOLDERS.map(folder => join(HOME, 'Applications', `${folder}.localized`, `${title}.app`));

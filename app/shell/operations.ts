@@ -8,19 +8,19 @@ import { trash } from './trash.ts';
 import type { ShellOperations } from './types.ts';
 
 /** On some desktops the command for opening runs for as long as the opened program. Don't wait for it longer than this. */
-const OPENED_MS = 4000;
-const soon = (work: Promise<Ended>): Promise<Ended> =>
-  Promise.race([work, pause(OPENED_MS, { code: 0, output: '' }, { ref: false })]);
+const OPEN_WAIT_MS = 4000;
+const waitBriefly = (work: Promise<Ended>): Promise<Ended> =>
+  Promise.race([work, pause(OPEN_WAIT_MS, { code: 0, output: '' }, { ref: false })]);
 
 const quoted = (path: string) => `"${path}"`; // Windows paths can't hold a quote
 
 /** Opens a file, a folder or an address with the system's own command. */
 function open(target: string): Promise<Ended> {
-  if (process.platform === 'darwin') return soon(runProgram('/usr/bin/open', [target]));
+  if (process.platform === 'darwin') return waitBriefly(runProgram('/usr/bin/open', [target]));
   // The Explorer's exit code means nothing.
   if (process.platform === 'win32')
-    return soon(runProgram('explorer.exe', [quoted(target)], '', { verbatim: true, shown: true }).then(done));
-  return soon(runProgram('xdg-open', [target]));
+    return waitBriefly(runProgram('explorer.exe', [quoted(target)], '', { verbatim: true, shown: true }).then(done));
+  return waitBriefly(runProgram('xdg-open', [target]));
 }
 const done = (): Ended => ({ code: 0, output: '' });
 
@@ -43,7 +43,7 @@ export const shellOperations: ShellOperations = {
     await access(target);
     if (process.platform === 'darwin') await runProgram('/usr/bin/open', ['-R', target]);
     else if (process.platform === 'win32')
-      await soon(runProgram('explorer.exe', [`/select,${quoted(target)}`], '', { verbatim: true, shown: true }));
+      await waitBriefly(runProgram('explorer.exe', [`/select,${quoted(target)}`], '', { verbatim: true, shown: true }));
     else {
       const uri = pathToFileURL(target).href.replaceAll("'", '%27');
       const name = 'org.freedesktop.FileManager1';
@@ -58,7 +58,7 @@ export const shellOperations: ShellOperations = {
         `${name}.ShowItems`,
       ];
       // Not every file manager can select a file. Then open only its folder.
-      const { code } = await soon(runProgram('gdbus', [...call, `['${uri}']`, ''])).catch(() => ({ code: 1 }));
+      const { code } = await waitBriefly(runProgram('gdbus', [...call, `['${uri}']`, ''])).catch(() => ({ code: 1 }));
       if (code !== 0) await open(dirname(target));
     }
   },

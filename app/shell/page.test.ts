@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { introduce } from './page.ts';
+import { giveCredential } from './page.ts';
 import type { PageProtocol } from './protocol.ts';
 import type { LoopbackProxy } from './proxy.ts';
 
@@ -14,7 +14,7 @@ it.each([
     send: async (...call: unknown[]) => void sent.push(call),
   } as unknown as PageProtocol;
   const proxy = { credential: { username: 'desktop', password: 'secret' } } as LoopbackProxy;
-  await introduce(page, proxy, {}, async () =>
+  await giveCredential(page, proxy, {}, async () =>
     listeners.get('Fetch.authRequired')?.({ requestId: '1', authChallenge: { source } }),
   );
   expect(JSON.stringify(sent)).toContain('Fetch.continueWithAuth');

@@ -24,7 +24,7 @@ export interface Page extends PageProtocol {
 }
 
 /** Attaches to every new page. If `stopped`, a page does nothing until it is told to go on. */
-export const holdPages = ({ protocol }: Browser, stopped: boolean) =>
+export const attachToPages = ({ protocol }: Browser, stopped: boolean) =>
   protocol.send('Target.setAutoAttach', {
     autoAttach: true,
     waitForDebuggerOnStart: stopped,
@@ -37,7 +37,7 @@ export async function firstPage(browser: Browser, loopback: LoopbackProxy): Prom
   const { protocol } = browser;
   const { sessionId, targetInfo } = await new Promise<Protocol.Target.AttachedToTargetEvent>((resolve, reject) => {
     protocol.on('Target.attachedToTarget', resolve);
-    holdPages(browser, false).catch(reject);
+    attachToPages(browser, false).catch(reject);
     browser.ended.then(() => reject(new Error('The browser ended without a page')));
   });
   const { targetId } = targetInfo;
@@ -46,7 +46,7 @@ export async function firstPage(browser: Browser, loopback: LoopbackProxy): Prom
     ...page,
     targetId,
     async firstLoad(url, prepared = Promise.resolve()) {
-      await introduce(page, loopback, { urlPattern: 'https://*', resourceType: 'Document' }, async () => {
+      await giveCredential(page, loopback, { urlPattern: 'https://*', resourceType: 'Document' }, async () => {
         const loading = page.send('Page.navigate', { url });
         // Wait for the paused request: only then has the browser finished its own first load, and we can answer its login prompt.
         // Navigation events can't tell this, because that first load sends them, too.
@@ -67,14 +67,14 @@ export async function firstPage(browser: Browser, loopback: LoopbackProxy): Prom
  * Answers the browser's question for the proxy's credential while `work` makes a request. The browser then remembers it. `Fetch`
  * is off at all other times, because it slows every request of the page down.
  */
-export async function introduce(
+export async function giveCredential(
   page: PageProtocol,
   { credential }: LoopbackProxy,
   pattern: Protocol.Fetch.RequestPattern,
   work: () => Promise<unknown>,
 ): Promise<void> {
   const stops = [
-    answerForCredential(page, credential),
+    answerLoginPrompts(page, credential),
     page.on('Fetch.requestPaused', ({ requestId }) => {
       page.send('Fetch.continueRequest', { requestId }).catch(() => {});
     }),
@@ -90,7 +90,7 @@ export async function introduce(
 }
 
 /** Gives the proxy's credential whenever it is asked for, and returns a function that stops this. */
-export const answerForCredential = (page: PageProtocol, credential: LoopbackProxy['credential']) =>
+export const answerLoginPrompts = (page: PageProtocol, credential: LoopbackProxy['credential']) =>
   page.on('Fetch.authRequired', ({ requestId, authChallenge }) => {
     // A server may ask as well, and must not learn the proxy's password.
     const authChallengeResponse: Protocol.Fetch.AuthChallengeResponse =

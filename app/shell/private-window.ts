@@ -6,7 +6,7 @@
 import type { Protocol } from 'devtools-protocol/types/protocol.js';
 import type { Fetch } from '../road/fetch.ts';
 import type { Browser } from './browser.ts';
-import { answerForCredential, LoadError } from './page.ts';
+import { answerLoginPrompts, LoadError } from './page.ts';
 import type { LoopbackProxy } from './proxy.ts';
 import { DOCUMENT_KINDS } from './serve.ts';
 import type { PrivateWindow, PrivateWindowOptions } from './types.ts';
@@ -34,7 +34,7 @@ export interface WindowSource {
   expect(take: ((window: Protocol.Target.AttachedToTargetEvent) => void) | null): void;
 }
 
-async function arrive(source: WindowSource, background: string): Promise<Protocol.Target.AttachedToTargetEvent> {
+async function openEmptyWindow(source: WindowSource, background: string): Promise<Protocol.Target.AttachedToTargetEvent> {
   let late: ReturnType<typeof setTimeout> | undefined;
   try {
     return await new Promise((resolve, reject) => {
@@ -64,7 +64,7 @@ async function place(
 
 export async function openPrivateWindow(source: WindowSource, options: PrivateWindowOptions): Promise<PrivateWindow> {
   const { protocol } = source.browser;
-  const { sessionId, targetInfo } = await arrive(source, options.background);
+  const { sessionId, targetInfo } = await openEmptyWindow(source, options.background);
   const { targetId } = targetInfo;
   const page = protocol.session(sessionId);
 
@@ -77,7 +77,7 @@ export async function openPrivateWindow(source: WindowSource, options: PrivateWi
 
   const stops = [
     visit.end,
-    answerForCredential(page, visit.credential),
+    answerLoginPrompts(page, visit.credential),
     page.on('Fetch.requestPaused', ({ requestId, request, frameId, resourceType }) => {
       const allowed = resourceType !== 'Document' || options.allows(request.url, frameId === targetId);
       // An aborted navigation leaves the page as it is, without an error page.

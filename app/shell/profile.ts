@@ -11,7 +11,7 @@ import {
   startBrowser,
   writePreferences,
 } from './browser.ts';
-import { watchLinks } from './links.ts';
+import { prepareLinkRemoval } from './links.ts';
 import type { LoopbackProxy } from './proxy.ts';
 import { firstPage } from './page.ts';
 
@@ -33,7 +33,7 @@ interface ProfileState {
   failures: number;
 }
 
-const ENOUGH_FAILURES = 3;
+const MAX_INSTALL_FAILURES = 3;
 
 export interface Profile {
   /** The first start of a profile, or one whose page isn't installed yet. */
@@ -75,7 +75,7 @@ export function openProfile(
       process.platform === 'linux'
         ? { HOME: home, XDG_DATA_HOME: join(home, 'data'), XDG_CONFIG_HOME: join(home, 'config') }
         : {};
-    const removeLinks = await watchLinks(title, desktop, appId(origin));
+    const removeLinks = await prepareLinkRemoval(title, desktop, appId(origin));
     let product = '';
     const browser = startBrowser({ ...options, userAgent: '', headless: true, debugging: false }, ['--app=data:,'], env);
     try {
@@ -106,7 +106,7 @@ export function openProfile(
     startBrowser({ ...options, userAgent: state.userAgent.replace(/(?:Headless)?Chrome\//, `${token} Chrome/`) }, what);
 
   return {
-    needsSetUp: !state.userAgent || (state.installed !== origin && state.failures < ENOUGH_FAILURES),
+    needsSetUp: !state.userAgent || (state.installed !== origin && state.failures < MAX_INSTALL_FAILURES),
     setUp,
     start: () => startWith([...(state.installed === origin ? [`--app-id=${appId(origin)}`] : PLAIN_WINDOW), ...size]),
     async askForPrivateWindow({ protocol }, background) {

@@ -43,14 +43,14 @@ export const knowsUtf8 = (): Promise<boolean> =>
     () => false,
   );
 
-const READ_INPUT =
+const SCRIPT_SETUP =
   '$in = (New-Object IO.StreamReader([Console]::OpenStandardInput(), [Text.Encoding]::UTF8)).ReadToEnd() | ConvertFrom-Json;' +
   'function Write-Answer($text) { $b = [Text.Encoding]::UTF8.GetBytes([string]$text); $o = [Console]::OpenStandardOutput(); $o.Write($b, 0, $b.Length); $o.Flush() };' +
   "$ErrorActionPreference = 'Stop';";
 
 /** A fixed PowerShell script with its data in `$in`; what it gives to `Write-Answer` is the output. */
 export const powerShell = (script: string, data: object): Promise<Ended> => {
-  const code = Buffer.from(READ_INPUT + script, 'utf16le').toString('base64');
+  const code = Buffer.from(SCRIPT_SETUP + script, 'utf16le').toString('base64');
   const args = ['-NoLogo', '-NoProfile', '-NonInteractive', '-STA', '-ExecutionPolicy', 'Bypass', '-EncodedCommand', code];
   return runProgram('powershell.exe', args, JSON.stringify(data));
 };

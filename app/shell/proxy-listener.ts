@@ -13,20 +13,20 @@ export interface ProxyListener {
 }
 
 /** Every user of this computer can connect. Without a limit, they could use up the file handles that saving needs. */
-export const MOST_STRANGERS = 64;
+export const MAX_UNVERIFIED_CONNECTIONS = 64;
 
 export async function listenForProxy(): Promise<ProxyListener> {
   const early: Socket[] = [];
   let take = (socket: Socket): void => void early.push(socket);
-  const strangers = new Set<Socket>();
+  const unverified = new Set<Socket>();
   const server = createServer({ pauseOnConnect: true, noDelay: true }, socket => {
     socket.on('error', () => {});
-    socket.once('close', () => strangers.delete(socket));
-    strangers.add(socket);
+    socket.once('close', () => unverified.delete(socket));
+    unverified.add(socket);
     // The browser shows its credential at once, so the oldest connection isn't the browser's.
-    const [oldest] = strangers;
-    if (oldest && strangers.size > MOST_STRANGERS) {
-      strangers.delete(oldest);
+    const [oldest] = unverified;
+    if (oldest && unverified.size > MAX_UNVERIFIED_CONNECTIONS) {
+      unverified.delete(oldest);
       oldest.destroy();
     }
     take(socket);
@@ -35,7 +35,7 @@ export async function listenForProxy(): Promise<ProxyListener> {
   return {
     port: (server.address() as AddressInfo).port,
     identity: createIdentity(),
-    admit: socket => void strangers.delete(socket),
+    admit: socket => void unverified.delete(socket),
     onConnection(next) {
       take = socket => {
         next(socket);

@@ -33,7 +33,7 @@ interface ProxyOptions {
 }
 
 /** How much a page may send before this process has read it. With the usual 64 KiB, a large upload would mostly wait. */
-const UPLOAD_AHEAD = 4 * 1024 * 1024;
+const UPLOAD_WINDOW_BYTES = 4 * 1024 * 1024;
 
 /**
  * In MB. Node also counts the unsent rest of replies that the page has cancelled. With the usual limit, a few large replies would
@@ -71,10 +71,10 @@ export function openProxy(listener: ProxyListener, { answer, onForgotten }: Prox
     // Every byte of every video passes here, and this is the fastest cipher that all browsers know.
     const secure = createSecureServer({
       ...{ key, cert, ca: cert, ciphers: 'TLS_AES_128_GCM_SHA256' },
-      settings: { initialWindowSize: UPLOAD_AHEAD },
+      settings: { initialWindowSize: UPLOAD_WINDOW_BYTES },
       maxSessionMemory: NO_LIMIT,
     });
-    secure.on('session', session => session.setLocalWindowSize(2 * UPLOAD_AHEAD));
+    secure.on('session', session => session.setLocalWindowSize(2 * UPLOAD_WINDOW_BYTES));
     secure.on('stream', onStream);
     // A broken connection affects only its own requests.
     secure.on('tlsClientError', (_error, socket) => socket.destroy());

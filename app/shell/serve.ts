@@ -7,13 +7,13 @@ import { WholeResponse } from '../road/whole-response.ts';
 const SMALL_BODY = 65_536;
 
 /** Pieces are joined up to this size while earlier ones are being sent: each write to the browser costs the same. */
-const SEND_AHEAD = 512 * 1024;
+const SEND_BUFFER_BYTES = 512 * 1024;
 
 /** Values of `Sec-Fetch-Dest` for which the browser shows the reply as a document. */
 export const DOCUMENT_KINDS: ReadonlySet<string> = new Set(['document', 'iframe', 'frame', 'object', 'embed']);
 
 /** Headers that aren't passed on: cookies stay in this process, and the others belong to one connection. */
-const KEPT_BACK = new Set([
+const OMITTED_HEADERS = new Set([
   'set-cookie',
   'cookie',
   'connection',
@@ -63,13 +63,13 @@ async function requestOf(stream: ServerHttp2Stream, head: IncomingHttpHeaders, s
   }
   const request = new Request(`https://${head[':authority'] ?? head.host}${head[':path']}`, init);
   // Set the headers here, because the constructor would check and copy each of them twice more.
-  for (const name in head) if (name[0] !== ':' && !KEPT_BACK.has(name)) request.headers.append(name, String(head[name]));
+  for (const name in head) if (name[0] !== ':' && !OMITTED_HEADERS.has(name)) request.headers.append(name, String(head[name]));
   return request;
 }
 
 function headOf(reply: Response): OutgoingHttpHeaders {
   const head: OutgoingHttpHeaders = { ':status': reply.status };
-  for (const [name, value] of reply.headers) if (!KEPT_BACK.has(name)) head[name] = value;
+  for (const [name, value] of reply.headers) if (!OMITTED_HEADERS.has(name)) head[name] = value;
   return head;
 }
 
@@ -78,7 +78,7 @@ async function send(body: ReadableStream<Uint8Array>, stream: ServerHttp2Stream,
   const reader = body.getReader();
   signal.addEventListener('abort', () => void reader.cancel(signal.reason).catch(() => {}), { once: true });
   for (let part = await reader.read(); !part.done; part = await reader.read()) {
-    if (!stream.write(part.value) && stream.writableLength >= SEND_AHEAD) await once(stream, 'drain', { signal });
+    if (!stream.write(part.value) && stream.writableLength >= SEND_BUFFER_BYTES) await once(stream, 'drain', { signal });
   }
 }
 

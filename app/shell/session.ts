@@ -4,7 +4,7 @@ import type { Fetch } from '../road/fetch.ts';
 import { withHeaders } from '../road/whole-response.ts';
 import { urlOf } from '../rules/cloud-paths.ts';
 import { type DownloadEnd, PAGE_FILE_PATH } from '../rules/manual-downloads.ts';
-import { createDownload, type DownloadSource, untilMark } from './downloads.ts';
+import { createDownload, type DownloadSource, withoutEndMark } from './downloads.ts';
 import { PRIVATE_PATHS, type SentAhead } from './messages.ts';
 import { DOCUMENT_KINDS } from './serve.ts';
 import type { DesktopDownload, DesktopSession } from './types.ts';
@@ -18,7 +18,7 @@ const refused = () => new Response(null, { status: 403 });
  * nobody opens it, every window that it opens is closed at once, and a private window has neither an opener nor storage in common
  * with it. Still, the browser would replace the page's process by a new one.
  */
-const inSameProcess = (reply: Response) => withHeaders(reply, { 'Cross-Origin-Opener-Policy': null });
+const withoutOpenerPolicy = (reply: Response) => withHeaders(reply, { 'Cross-Origin-Opener-Policy': null });
 
 /** If a bridge call hasn't fetched its bytes by then, its page is gone. */
 const FORGET_BYTES_MS = 60_000;
@@ -81,7 +81,7 @@ export function createSession(options: { origin: string; title: string; icon: st
       const page = new AbortController();
       const leave = () => page.abort();
       request.signal.addEventListener('abort', leave);
-      const reply = new Response(request.body.pipeThrough(untilMark(mark, leave)));
+      const reply = new Response(request.body.pipeThrough(withoutEndMark(mark, leave)));
       // An address that no other download has. With it the program can tell the user the result and show the file.
       const urlChain = [`blob:${origin}/${encodeURIComponent(mark)}`];
       return Response.json(await start({ urlChain, name: nameIn(url), reply, maker: page.signal }));
@@ -120,7 +120,7 @@ export function createSession(options: { origin: string; title: string; icon: st
 
       const reply = await road(request);
       if (!asDocument || !/^\s*attachment\b/i.test(reply.headers.get('content-disposition') ?? '')) {
-        return kind === 'document' ? inSameProcess(reply) : reply;
+        return kind === 'document' ? withoutOpenerPolicy(reply) : reply;
       }
       const again = () => road(new Request(request.url, { headers: request.headers }));
       start({ urlChain: [request.url], reply, again }).catch(() => {});

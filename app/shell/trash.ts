@@ -14,7 +14,7 @@ async function diskOf(path: string): Promise<string> {
 const stamp = (now: Date) => new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
 
 /** Moves a file to the trash of Linux desktops: the file itself into `files`, and a record of its old place into `info`. */
-async function into(
+async function moveToTrash(
   trash: string,
   path: string,
   origin: string,
@@ -51,16 +51,16 @@ async function linuxTrash(path: string): Promise<void> {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
   };
   try {
-    return await into(home, path, path, rename);
+    return await moveToTrash(home, path, path, rename);
   } catch (error) {
     crossesDisks(error);
   }
   const disk = await diskOf(path);
   try {
-    return await into(join(disk, `.Trash-${process.getuid?.()}`), path, relative(disk, path), rename);
+    return await moveToTrash(join(disk, `.Trash-${process.getuid?.()}`), path, relative(disk, path), rename);
   } catch {
     // We can't make a trash folder on this disk, so copy the file to the home trash and then delete it.
-    await into(home, path, path, async (from, to) => {
+    await moveToTrash(home, path, path, async (from, to) => {
       await cp(from, to, { recursive: true, errorOnExist: true, force: false, preserveTimestamps: true });
       await rm(from, { recursive: true });
     });

@@ -5,11 +5,11 @@ import type { ProcessGone } from './types.ts';
 const PING_EVERY_MS = 3000;
 /**
  * Numbers of unanswered pings. First the page counts as unresponsive. Later it can't just be busy, so the user is told, and told
- * again after every further `STUCK_AGAIN` pings.
+ * again after every further `STUCK_REPEAT_PINGS` pings.
  */
-const HUNG_AFTER = 2;
-const STUCK_AFTER = 20;
-const STUCK_AGAIN = 40;
+const HUNG_AFTER_PINGS = 2;
+const STUCK_AFTER_PINGS = 20;
+const STUCK_REPEAT_PINGS = 40;
 const FORGET_CONSOLE_MS = 60_000;
 
 /** The browser's names for the ways in which a process ends, and those of the health log. */
@@ -45,8 +45,8 @@ export function watchPage({ protocol, ended }: Browser, page: Page, tell: Watche
   const tick = setInterval(async () => {
     if (answered !== question) {
       missed++;
-      if (missed === HUNG_AFTER) tell.responsive(false);
-      if (missed >= STUCK_AFTER && (missed - STUCK_AFTER) % STUCK_AGAIN === 0) tell.stuck();
+      if (missed === HUNG_AFTER_PINGS) tell.responsive(false);
+      if (missed >= STUCK_AFTER_PINGS && (missed - STUCK_AFTER_PINGS) % STUCK_REPEAT_PINGS === 0) tell.stuck();
       return;
     }
     missed = 0;

@@ -4,7 +4,7 @@ import { type Browser, killBrowser } from './browser.ts';
 import type { LoopbackProxy } from './proxy.ts';
 import { type MinimisedWatch, watchMinimised } from './minimised.ts';
 import { BINDING_NAME, type FromPage, ISOLATED_WORLD, PRIVATE_PATHS, type ToPage } from './messages.ts';
-import { firstPage, holdPages, introduce, LoadError, type Page } from './page.ts';
+import { firstPage, attachToPages, giveCredential, LoadError, type Page } from './page.ts';
 import { openPrivateWindow, type WindowSource } from './private-window.ts';
 import { Signals } from './signals.ts';
 import type { DesktopChannel, DesktopWindow, PrivateWindow, PrivateWindowOptions, Unsubscribe, WindowEvents } from './types.ts';
@@ -50,11 +50,10 @@ interface Connection {
 }
 
 /** A page that hangs doesn't answer `allowLeaving`, so a load waits no longer than this for the answer. */
-const POLITE_MS = 1000;
+const ALLOW_LEAVING_MS = 1000;
 /** Within this time, the requests of a network process that has ended fail. */
-const FORGETFUL_MS = 300;
-/** Longest wait for a window. */
-const OPEN_MS = 20_000;
+const OLD_REQUESTS_FAIL_MS = 300;
+const WINDOW_TIMEOUT_MS = 20_000;
 
 const SAME_DOCUMENT = Symbol('same document');
 
@@ -119,7 +118,7 @@ export class MainWindow implements DesktopWindow {
     for (let attempt = 1; ; attempt++) {
       loopback.hold();
       const browser = await launch(attempt);
-      const late = setTimeout(() => killBrowser(browser), OPEN_MS);
+      const late = setTimeout(() => killBrowser(browser), WINDOW_TIMEOUT_MS);
       try {
         return { browser, page: await firstPage(browser, loopback) };
       } catch {
@@ -332,7 +331,7 @@ export class MainWindow implements DesktopWindow {
   async #leave(connection: Connection, go: () => Promise<unknown>, url = this.#url): Promise<void> {
     // Count first: otherwise an older load that ends now would switch the question on again.
     const mine = ++this.#leavings;
-    await Promise.race([this.#inMainWorld('allowLeaving(true)'), pause(POLITE_MS)]);
+    await Promise.race([this.#inMainWorld('allowLeaving(true)'), pause(ALLOW_LEAVING_MS)]);
     try {
       await this.#untilLoaded(connection, go, url);
     } finally {
@@ -423,10 +422,10 @@ export class MainWindow implements DesktopWindow {
     // can't reach the proxy has the browser lost the credential.
     if (!(await reach().catch(() => true))) {
       loopback.refuse();
-      await introduce(page, loopback, { urlPattern: 'https://*' }, async () => {
+      await giveCredential(page, loopback, { urlPattern: 'https://*' }, async () => {
         await page.send('Runtime.evaluate', { expression: '0' });
         // The browser would ask the user for the credential of older requests, so let them fail first.
-        await pause(FORGETFUL_MS);
+        await pause(OLD_REQUESTS_FAIL_MS);
         loopback.release();
         await reach();
       }).catch(() => {});
@@ -462,5 +461,5 @@ async function refuseWindows(
     protocol.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => {});
     protocol.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {});
   });
-  await holdPages(browser, true);
+  await attachToPages(browser, true);
 }

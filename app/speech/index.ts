@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { join, sep } from 'node:path';
 import { Failure } from '../rules/failure.ts';
 import type { Channels } from '../shell/types.ts';
-import { systemSpeechMac, SPEECH_MS } from './mac.ts';
+import { systemSpeechMac, SPEECH_TIMEOUT_MS } from './mac.ts';
 
 export type SpeechRequest =
   { action: 'voices' } | { action: 'synthesize'; text: string; voice: string; rate: number; volume: number };
@@ -51,7 +51,7 @@ const windowsShell = (script: string) => ({
 
 export async function systemSpeech(input: unknown, options: SpeechOptions): Promise<unknown> {
   const request = validateSpeech(input);
-  const { platform = process.platform, script, shell = windowsShell(script), timeoutMs = SPEECH_MS } = options;
+  const { platform = process.platform, script, shell = windowsShell(script), timeoutMs = SPEECH_TIMEOUT_MS } = options;
   if (platform === 'darwin') return systemSpeechMac(request);
   if (platform !== 'win32') throw new Failure('当前系统不支持本地配音，请导入对白音频');
 

@@ -24,7 +24,7 @@ const say: RunSay = (args, text) =>
       reject(new Failure(message));
       child.kill('SIGKILL');
     };
-    const timer = setTimeout(() => stop('配音超时，原对白版本保留'), SPEECH_MS);
+    const timer = setTimeout(() => stop('配音超时，原对白版本保留'), SPEECH_TIMEOUT_MS);
     let output = '';
     child.stdout.setEncoding('utf8').on('data', (part: string) => {
       output += part;
@@ -84,8 +84,8 @@ export async function systemSpeechMac(request: SpeechRequest, run: RunSay = say)
   const folder = await mkdtemp(join(tmpdir(), 'davedu-speech-'));
   try {
     const file = join(folder, 'speech.wav');
-    const words = Math.round(180 * 2 ** (rate / 10));
-    await run(['-v', voice, '-r', String(words), '-o', file, '--file-format=WAVE', '--data-format=LEI16@22050'], text);
+    const wordsPerMinute = Math.round(180 * 2 ** (rate / 10));
+    await run(['-v', voice, '-r', String(wordsPerMinute), '-o', file, '--file-format=WAVE', '--data-format=LEI16@22050'], text);
     if ((await stat(file)).size > LARGEST_FILE) throw new Failure('配音音频过大，请缩短单句');
     const wav = await readFile(file);
     applyVolume(wav, volume);
@@ -95,4 +95,4 @@ export async function systemSpeechMac(request: SpeechRequest, run: RunSay = say)
   }
 }
 
-export const SPEECH_MS = 90_000;
+export const SPEECH_TIMEOUT_MS = 90_000;

@@ -1,7 +1,7 @@
 import { type Deadline, type DeadlineOptions, deadline } from '../rules/deadline.ts';
 
 /** Sends a request and passes the reply to `use`. The limits cover both, and afterwards the reply's body is closed. */
-export async function converse<T>(
+export async function withReply<T>(
   { signal, ...limits }: DeadlineOptions & { signal?: AbortSignal },
   ask: (signal: AbortSignal) => Promise<Response>,
   use: (reply: Response, limit: Deadline) => Promise<T>,

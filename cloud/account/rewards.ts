@@ -22,8 +22,8 @@ interface Rewards {
   invitedBy?: string;
 }
 
-const CYCLE = 7;
-const gift = (index: number) => (index === CYCLE - 1 ? 10 : 2);
+const CYCLE_DAYS = 7;
+const gift = (index: number) => (index === CYCLE_DAYS - 1 ? 10 : 2);
 const TERMS_VERSION = '2026-01';
 const terms = [
   '签到与补签需在最近 72 小时内有成功充值，且可用充值余额大于零',
@@ -100,9 +100,9 @@ export const rewardRoutes = (cloud: Cloud): Route[] => {
   /** A cycle ends after its seven days, or as soon as more days are missed than one can make up for. */
   const current = (own: Rewards): Rewards => {
     const today = beijingDay(clock.now());
-    const past = Array.from({ length: CYCLE }, (_, n) => addDays(own.start, n)).filter(date => date < today);
+    const past = Array.from({ length: CYCLE_DAYS }, (_, n) => addDays(own.start, n)).filter(date => date < today);
     const missed = past.filter(date => !own.signed.some(one => one.day === date)).length;
-    const over = past.length === CYCLE;
+    const over = past.length === CYCLE_DAYS;
     const broken = missed > (own.signed.some(one => one.makeup) ? 0 : 1);
     if (!over && !broken) return own;
     const { restarted, ...rest } = own;
@@ -121,7 +121,7 @@ export const rewardRoutes = (cloud: Cloud): Route[] => {
       reason: accounts.freezes.get(wallet)?.reason ?? '',
       ...(admin ? { rechargeRequired: false, signinRechargeRequired: false } : conditions(account)),
       participationExcluded: false,
-      days: Array.from({ length: CYCLE }, (_, n) => {
+      days: Array.from({ length: CYCLE_DAYS }, (_, n) => {
         const date = addDays(own.start, n);
         const signed = own.signed.find(one => one.day === date);
         return { day: date, amount: gift(n), signed: signed !== undefined, makeup: signed?.makeup === true };
@@ -158,7 +158,7 @@ export const rewardRoutes = (cloud: Cloud): Route[] => {
   const signIn = (account: Account, own: Rewards, asked: string): Rewards => {
     const today = beijingDay(clock.now());
     const date = asked || today;
-    const index = Array.from({ length: CYCLE }, (_, n) => addDays(own.start, n)).indexOf(date);
+    const index = Array.from({ length: CYCLE_DAYS }, (_, n) => addDays(own.start, n)).indexOf(date);
     if (own.signed.some(one => one.day === date)) return own;
     const makeup = date < today;
     if (index < 0 || date > today || (makeup && own.signed.some(one => one.makeup)))

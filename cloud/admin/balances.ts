@@ -6,16 +6,16 @@ import { type Call, type Json, Refusal, type Route, text } from '../core/http.ts
 import type { Cloud } from '../index.ts';
 import { accountNamed, amountIn, invalid, iso, once, requireSuper } from './common.ts';
 
-const BY_HAND = 'manual:';
+const MANUAL_ID_PREFIX = 'manual:';
 /** A second funding of the same studio within this time may be a mistake, so it has to be confirmed. */
 const RECENT_MS = 10 * 60_000;
 
-export const isBookedByHand = (entry: Entry): boolean => entry.id.startsWith(BY_HAND);
+export const isBookedByHand = (entry: Entry): boolean => entry.id.startsWith(MANUAL_ID_PREFIX);
 
 export const adminBalanceRoutes = (cloud: Cloud): Route[] => {
   const { accounts, clock } = cloud;
   const factsOf = (call: Call, id: string) => ({
-    id: BY_HAND + id,
+    id: MANUAL_ID_PREFIX + id,
     actor: call.account.username,
     note: text(call.body.note, 500),
   });

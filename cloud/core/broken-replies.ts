@@ -9,7 +9,7 @@ const CATCH_UP_MS = 20;
 type Take = (name: ScenarioName) => Armed | undefined;
 
 /** The error that a real client gets when the connection breaks. */
-export const broken = (code = 'ECONNRESET') =>
+export const connectionError = (code = 'ECONNRESET') =>
   Object.assign(new TypeError('fetch failed'), { cause: Object.assign(new Error(`read ${code}`), { code }) });
 
 const aborted = (signal: AbortSignal) =>
@@ -37,7 +37,7 @@ export async function sendReply(
   if (take('drop-after')) {
     entry.broken = 'scenario';
     await reply.body?.cancel();
-    throw broken();
+    throw connectionError();
   }
   entry.status = reply.status;
   const whole = WholeResponse.contentOf(reply);
@@ -113,7 +113,7 @@ export async function sendReply(
         if (part.length) controller.enqueue(part);
         if (part.length === room) {
           finish('scenario');
-          fail(broken());
+          fail(connectionError());
         }
       },
       cancel: () => finish('client'),

@@ -54,7 +54,7 @@ export interface RequestLog {
   clear(): void;
 }
 
-const KEPT = [
+const LOGGED_HEADERS = [
   'idempotency-key',
   'x-workspace-owner',
   'x-client-machine',
@@ -138,7 +138,8 @@ export function createLog(limit: number, onEnd: (entry: LogEntry) => void = () =
     log,
     begin(request: Request, url: URL): LogEntry {
       const headers: Record<string, string> = {};
-      for (const [name, value] of request.headers) if (KEPT.includes(name) || name.startsWith('x-davedu-')) headers[name] = value;
+      for (const [name, value] of request.headers)
+        if (LOGGED_HEADERS.includes(name) || name.startsWith('x-davedu-')) headers[name] = value;
       const entry: LogEntry = {
         number: ++number,
         at: Date.now(),

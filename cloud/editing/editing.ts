@@ -17,8 +17,7 @@ type Interfaces = Record<Kind, AiInterface>;
 
 const NAMES: Record<Kind, string> = { vision: '画面分析', transcription: '字幕转录' };
 const UNSET: AiInterface = { endpoint: '', model: '', keyConfigured: false };
-/** Everybody has both from the start, until they are changed or deleted. */
-const GIVEN: Interfaces = {
+const DEFAULT_INTERFACES: Interfaces = {
   vision: { endpoint: 'https://ai.davedu.example/v1/chat/completions', model: 'gpt-5.6', keyConfigured: true },
   transcription: { endpoint: 'https://ai.davedu.example/v1/audio/transcriptions', model: 'whisper-1', keyConfigured: true },
 };
@@ -43,7 +42,7 @@ export const editingRoutes = (cloud: Cloud): Route[] => {
   const interfaces = cloud.state.table<Interfaces>('editing-interfaces');
   const answers = cloud.state.table<{ hash: string; reply: Json }>('editing-answers');
   const underWay = new Map<string, { hash: string; reply: Promise<Json> }>();
-  const own = ({ account }: Call) => interfaces.get(account.username) ?? GIVEN;
+  const own = ({ account }: Call) => interfaces.get(account.username) ?? DEFAULT_INTERFACES;
   const settingsReply = (call: Call) => {
     const settings = own(call);
     const usable = { visionConfigured: isUsable(settings.vision), transcriptionConfigured: isUsable(settings.transcription) };

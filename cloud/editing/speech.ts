@@ -15,9 +15,9 @@ const LINES = [
 ];
 const STEP_SECONDS = 0.1;
 const AUDIBLE = 0.003;
-const SHORTEST_LINE = 0.3;
-const LONGEST_LINE = 2.6;
-const BREATH = 0.4;
+const SHORTEST_LINE_SECONDS = 0.3;
+const LONGEST_LINE_SECONDS = 2.6;
+const PAUSE_SECONDS = 0.4;
 const PCM = 1;
 
 function readWav(bytes: Buffer): { rate: number; data: Buffer } {
@@ -68,8 +68,8 @@ export function transcribe(wav: Buffer, made: Iterable<{ prompt: string; duratio
   const firstLine = data.reduce((sum, byte) => sum + byte, 0);
   const cues: Cue[] = [];
   for (const stretch of stretches)
-    for (let start = stretch.start; stretch.end - start >= SHORTEST_LINE; start += LONGEST_LINE + BREATH) {
-      const end = Math.min(stretch.end, rounded(start + LONGEST_LINE));
+    for (let start = stretch.start; stretch.end - start >= SHORTEST_LINE_SECONDS; start += LONGEST_LINE_SECONDS + PAUSE_SECONDS) {
+      const end = Math.min(stretch.end, rounded(start + LONGEST_LINE_SECONDS));
       cues.push({ start: rounded(start), end, text: LINES[(firstLine + cues.length) % LINES.length]! });
     }
   return cues;

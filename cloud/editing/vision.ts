@@ -13,7 +13,7 @@ interface Frame {
 const GRID = 6;
 const MOST_FRAMES = 14;
 /** Two frames show different places if their colours differ by at least this much on average, of 255. */
-const OTHER_PLACE = 26;
+const NEW_PLACE_DISTANCE = 26;
 const BLANK_BELOW = 10;
 const HUES = ['暖红', '昏黄', '青绿', '青蓝', '深蓝', '紫红'];
 
@@ -61,11 +61,11 @@ function scene(start: number, { colours }: Frame, from: string) {
 
 function scenesOf(frames: Frame[], duration: number, before: { key: string; colours?: Buffer }) {
   const first = frames[0]!;
-  const goesOn = before.key && before.colours && distance(before.colours, first.colours) < OTHER_PLACE;
+  const goesOn = before.key && before.colours && distance(before.colours, first.colours) < NEW_PLACE_DISTANCE;
   const scenes = [goesOn ? { ...scene(0, first, ''), sceneKey: before.key } : scene(0, first, before.colours ? before.key : '')];
   for (const [at, frame] of frames.entries()) {
     const previous = frames[at - 1];
-    if (!previous || distance(previous.colours, frame.colours) < OTHER_PLACE) continue;
+    if (!previous || distance(previous.colours, frame.colours) < NEW_PLACE_DISTANCE) continue;
     const ending = scenes.at(-1)!;
     ending.end = (previous.time + frame.time) / 2;
     scenes.push(scene(ending.end, frame, ending.sceneKey));

@@ -4,7 +4,7 @@ import { type Call, Refusal, type Route, text } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
 import { type MediaFile, type PictureRequest, serveFile } from '../media/media.ts';
 
-const LARGEST = 300 * 1024 * 1024;
+const MAX_UPLOAD_BYTES = 300 * 1024 * 1024;
 
 interface Upload {
   username: string;
@@ -50,10 +50,10 @@ export function createUploads(cloud: Pick<Cloud, 'state' | 'media' | 'clock' | '
 
 export type Uploads = ReturnType<typeof createUploads>;
 
-async function received(call: Call): Promise<{ bytes: Uint8Array; name: string }> {
+async function uploadedFile(call: Call): Promise<{ bytes: Uint8Array; name: string }> {
   const file = call.form?.get('file');
   if (!file || typeof file === 'string') throw new Refusal(400, '请选择要上传的文件', { code: 'file_required' });
-  if (file.size > LARGEST) throw new Refusal(413, '文件不能超过 300 MB', { code: 'file_too_large' });
+  if (file.size > MAX_UPLOAD_BYTES) throw new Refusal(413, '文件不能超过 300 MB', { code: 'file_too_large' });
   if (!file.size) throw new Refusal(400, '文件为空', { code: 'file_empty' });
   return { bytes: new Uint8Array(await file.arrayBuffer()), name: text(call.form?.get('originalName'), 255) || file.name };
 }
@@ -74,7 +74,7 @@ export const uploadRoutes = (cloud: Cloud): Route[] => {
       path: '/api/upload-image',
       access: 'account',
       async answer(call) {
-        const { bytes, name } = await received(call);
+        const { bytes, name } = await uploadedFile(call);
         const kind = sniff(bytes.subarray(0, 64));
         if (!kind?.type.startsWith('image/')) throw new Refusal(415, '请上传图片文件', { code: 'unsupported_image' });
         const url = await cloud.uploads.keep(call.account.username, bytes, { ...kind, extension: kind.extension.slice(1), name });
@@ -86,7 +86,7 @@ export const uploadRoutes = (cloud: Cloud): Route[] => {
       path: '/api/upload-media',
       access: 'account',
       async answer(call) {
-        const { bytes, name } = await received(call);
+        const { bytes, name } = await uploadedFile(call);
         const found = sniff(bytes.subarray(0, 64));
         // An MP4 file may hold only sound. Its first bytes don't tell, so the sender's word counts.
         const sound = call.form?.get('mediaType') === 'audio' && found?.type === 'video/mp4';

@@ -4,7 +4,7 @@ import { promisify } from 'node:util';
 import ffmpeg from '@ffmpeg-installer/ffmpeg';
 import sharp from 'sharp';
 import { chance } from './chance.ts';
-import { markup, painted, type Scene } from './scenes.ts';
+import { markup, scenePicture, type Scene } from './scenes.ts';
 import { soundOf } from './voice.ts';
 
 const run = promisify(execFile);
@@ -37,7 +37,7 @@ export async function encodeClip(path: string, clip: Clip): Promise<void> {
   const caption = `${path}.caption.png`;
   try {
     await Promise.all([
-      painted(clip.scene, width * fine, height * fine, seed)
+      scenePicture(clip.scene, width * fine, height * fine, seed)
         .png({ compressionLevel: 1 })
         .toFile(still),
       clip.caption && writeFile(air, await drawAir(width, height, at)),

@@ -69,10 +69,10 @@ export function sceneOf(prompt: string, ratio: number, stills = false): Scene {
 export const markup = (text: string) => text.replace(/[&<>"']/g, sign => `&#${sign.charCodeAt(0)};`);
 
 /** A scene at exactly this size, with light and colour varied by the seed. */
-export const painted = (scene: Scene, width: number, height: number, seed: string): sharp.Sharp =>
-  lit(sharp(scene.file), width, height, seed);
+export const scenePicture = (scene: Scene, width: number, height: number, seed: string): sharp.Sharp =>
+  resizeAndTint(sharp(scene.file), width, height, seed);
 
-function lit(picture: sharp.Sharp, width: number, height: number, seed: string): sharp.Sharp {
+function resizeAndTint(picture: sharp.Sharp, width: number, height: number, seed: string): sharp.Sharp {
   const at = chance(seed);
   return picture
     .resize(width, height, { fit: 'cover', kernel: 'cubic' })
@@ -86,8 +86,8 @@ export async function paintPicture(
   const person = personOf(o.prompt);
   const form = [o.width, o.height, o.seed] as const;
   let picture = person
-    ? lit(sharp(Buffer.from(drawPortrait(person, o.width, o.height))), ...form)
-    : painted(sceneOf(o.prompt, o.width / o.height, !o.cover), ...form);
+    ? resizeAndTint(sharp(Buffer.from(drawPortrait(person, o.width, o.height))), ...form)
+    : scenePicture(sceneOf(o.prompt, o.width / o.height, !o.cover), ...form);
   if (o.reference) {
     // The reference is shown as a small picture in the corner, so that people can see that it arrived.
     const side = Math.round(Math.min(o.width, o.height) * 0.28);

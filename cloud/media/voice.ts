@@ -17,8 +17,8 @@ const LOUDEST_TO_NEXT = 2;
 /** Speech is a murmur at this pitch. */
 export const VOICE_HERTZ = 165;
 const CHARACTERS_PER_SECOND = 5.5;
-const FIRST_WORD = 0.6;
-const BREATH = 0.35;
+const SECONDS_BEFORE_SPEECH = 0.6;
+const PAUSE_SECONDS = 0.35;
 
 /** The dialogue in a prompt: the lines after 对白, or else every quotation that ends like a sentence. */
 function linesOf(prompt: string): string[] {
@@ -34,13 +34,13 @@ function linesOf(prompt: string): string[] {
 export function spokenIn(prompt: string, seconds: number): Cue[] {
   const lines = linesOf(prompt);
   const lengths = lines.map(line => Math.max(0.8, line.replace(/\P{L}/gu, '').length / CHARACTERS_PER_SECOND));
-  const wanted = lengths.reduce((sum, length) => sum + length + BREATH, FIRST_WORD);
+  const wanted = lengths.reduce((sum, length) => sum + length + PAUSE_SECONDS, SECONDS_BEFORE_SPEECH);
   const pace = Math.min(1, (seconds - 0.1) / wanted);
-  let at = FIRST_WORD * pace;
+  let at = SECONDS_BEFORE_SPEECH * pace;
   return lines.map((text, index) => {
     const start = at;
     const end = start + lengths[index]! * pace;
-    at = end + BREATH * pace;
+    at = end + PAUSE_SECONDS * pace;
     return { start: Math.round(start * 100) / 100, end: Math.round(end * 100) / 100, text };
   });
 }

@@ -5,7 +5,7 @@ import type { Cloud } from '../index.ts';
 import { applyFaults } from '../video/faults.ts';
 import { NOTHING_SENT, type Order, readOrder, videoPrice } from '../video/orders.ts';
 import type { VideoTask } from '../video/tasks.ts';
-import { fateOf } from '../video/videos.ts';
+import { scenarioChanges } from '../video/videos.ts';
 import { type Caller, quotaOf } from './keys.ts';
 import { taskView } from './views.ts';
 
@@ -85,7 +85,7 @@ export function createVideo(cloud: Cloud, call: Call, { account, key: apiKey }: 
     providerId: model.apiConfigId,
     ...{ prompt, resolution: tier.resolution, ratio, duration, references, amount },
     ...{ projectId: '', versionGroupId: '', sourceTaskId: '', taskNo: '' },
-    ...fateOf(cloud, call, key).part,
+    ...scenarioChanges(cloud, call, key).part,
   });
   call.log.created = task.id;
   cloud.prepareVideo(task);

@@ -1,7 +1,7 @@
 import type { PromptsRelease } from '../../app/rules/releases.ts';
 import type { Cloud } from '../index.ts';
 
-const CALM_MS = 15 * 60_000;
+const SAMPLE_RELEASE_DELAY_MS = 15 * 60_000;
 
 const PROMPTS: PromptsRelease = {
   version: '1.1.0',
@@ -36,4 +36,5 @@ const PROMPTS: PromptsRelease = {
 };
 
 /** Publishes new prompt templates a while after the first start, so that their notice doesn't disturb a new user. */
-export const addSampleRelease = ({ releases, clock }: Cloud): void => releases.plan('prompts', PROMPTS, clock.now() + CALM_MS);
+export const addSampleRelease = ({ releases, clock }: Cloud): void =>
+  releases.plan('prompts', PROMPTS, clock.now() + SAMPLE_RELEASE_DELAY_MS);

@@ -5,7 +5,7 @@ import type { ImageJob } from '../image/images.ts';
 import { pixelsOf } from '../image/settings.ts';
 import type { Cloud } from '../index.ts';
 import type { CloudAsset, CloudProject } from '../library/library.ts';
-import { addWork, HOUR, KEPT, type Work } from '../video/past-works.ts';
+import { addWork, HOUR, SAMPLES_KEPT_MS, type Work } from '../video/past-works.ts';
 import { DAY, type Reference } from '../video/tasks.ts';
 import { ASSETS, DRAFT, EPISODES, episodeId, PROJECT, screenplayOf, story, TITLE } from './story.ts';
 
@@ -191,7 +191,7 @@ function addPictures({ clock, images, accounts }: Cloud): number {
       ...{ jobId: jobOf(name), username: OWNER, projectId: PROJECT, resolution, count, price, createdAt, size: sizes[ratio] },
       ...{ prompt, ratio, failures: [], refunded: 0, deleted: [] },
       endsAt: Array.from({ length: count }, (_, index) => createdAt + 9000 + index * 4000),
-      keptUntil: createdAt + KEPT,
+      keptUntil: createdAt + SAMPLES_KEPT_MS,
     };
     images.keep(job);
     const amount = money(price * count);

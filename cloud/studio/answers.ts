@@ -35,7 +35,7 @@ const knownAssetsOf = (body: Json): { kind: AssetKind; name: string }[] =>
 const rewrites = (call: Call): boolean => Boolean(call.scenario('studio.rewrite', { key: raw(call.body.requestId) }));
 
 /** The shots that end within the first `characters` of the text, or in its first half; at least one. */
-function beginning(shots: readonly Shot[], text: string, characters: unknown): Json {
+function firstShots(shots: readonly Shot[], text: string, characters: unknown): Json {
   const limit = Number(characters ?? text.length / 2);
   let covered = 0;
   let count = 0;
@@ -59,13 +59,13 @@ function splitOutcome(call: Call, order: ShotOrder): Outcome {
   const partial = shots.length > 1 ? call.scenario('studio.partial', facts) : undefined;
   if (partial) {
     const characters = Math.min(Number(partial.options.characters ?? order.text.length / 2), order.text.trimEnd().length - 1);
-    const details = { type: 'split_coverage_incomplete', ...beginning(shots, order.text, characters) };
+    const details = { type: 'split_coverage_incomplete', ...firstShots(shots, order.text, characters) };
     return failed(502, 'AI 分镜未覆盖全部原文，请重试', { code: 'invalid_upstream', details });
   }
   const broken = call.scenario('studio.cut-output', facts);
   if (broken) {
     const { reason = 'transport_error', characters } = broken.options;
-    const details = { type: 'split_stream_recovery', reason, ...beginning(shots, order.text, characters) };
+    const details = { type: 'split_stream_recovery', reason, ...firstShots(shots, order.text, characters) };
     return failed(502, '模型输出中断，已保留完整收到的分镜', { code: 'invalid_upstream', details });
   }
   const given = rewrites(call) ? shots.map(shot => ({ ...shot, text: `随后，${shot.text}` })) : shots;

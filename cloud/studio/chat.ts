@@ -20,7 +20,7 @@ function fileLine({ name, reading, excerpts, framesInThisMessage: frames }: Json
   return `**${raw(name)}**：${facts.filter(Boolean).join('，')}`;
 }
 
-function received(context: Json, frames: readonly Frame[]): string[] {
+function describeContext(context: Json, frames: readonly Frame[]): string[] {
   const files = listOf(context.files).map(objectOf);
   const turns = listOf(context.history).length;
   const peers = listOf(objectOf(context.sharedTask).conversations).map(objectOf);
@@ -40,7 +40,7 @@ export function chatAnswer({ text, frames = [] }: CreativeInput): CreativeResult
   const context = objectOf(conversation?.context);
   const options = objectOf(conversation?.options);
   const level = CHAT_REASONING_LEVELS.find(({ value }) => value === options.reasoningEffort);
-  const lines = received(context, frames);
+  const lines = describeContext(context, frames);
   const wantsPicture = ASKS_FOR_PICTURE.test(question);
   const content = [
     `这是模拟回复，没有调用真实模型${level ? `（思考强度：${level.label}）` : ''}。你问的是：${quoted(question, 200)}`,

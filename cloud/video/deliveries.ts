@@ -212,9 +212,9 @@ export const deliveryRoutes = (cloud: Cloud): Route[] => {
       access: 'account',
       answer(call) {
         const task = own(call, call.params.id!);
-        const odd = call.scenario('receipt', { task: task.id })?.options;
-        const eligible = odd?.eligible !== false && tasks.stageOf(task) === 'succeeded';
-        return { eligible, savedTaskId: odd?.savedTaskId ?? deliveries.finalId(task) };
+        const overrides = call.scenario('receipt', { task: task.id })?.options;
+        const eligible = overrides?.eligible !== false && tasks.stageOf(task) === 'succeeded';
+        return { eligible, savedTaskId: overrides?.savedTaskId ?? deliveries.finalId(task) };
       },
     },
     {

@@ -7,7 +7,7 @@ import { DAY, type Reference } from './tasks.ts';
 export const HOUR = 3_600_000;
 
 /** Samples are kept for a year, not for a day as other results are, so that users can look at them at any time. */
-export const KEPT = 365 * DAY;
+export const SAMPLES_KEPT_MS = 365 * DAY;
 
 export interface Work {
   prompt: string;
@@ -39,7 +39,7 @@ export function addWork(cloud: Cloud, account: Account, work: Work, number: numb
     ...{ prompt: work.prompt, ratio: work.ratio ?? '16:9', references: work.references ?? [], amount },
     ...{ projectId: work.project ?? '', versionGroupId: '', sourceTaskId: '', taskNo: String(number) },
     ...{ createdAt, generatingAt: createdAt + 4000, preparedAt: createdAt + 90_000, endsAt: createdAt + 95_000 },
-    ...{ keptUntil: clock.now() + KEPT, ...(failure && { failure }), ...(id && { id }) },
+    ...{ keptUntil: clock.now() + SAMPLES_KEPT_MS, ...(failure && { failure }), ...(id && { id }) },
   });
   return failure ? 0 : amount;
 }

@@ -17,7 +17,7 @@ export function ownTask(cloud: Cloud, call: Call, id: string): VideoTask {
 const gone = () => new Refusal(410, '任务已被删除', { code: 'task_deleted', video_submitted: false });
 
 /** What armed scenarios change in a new task before it is created. */
-export const fateOf = ({ clock }: Cloud, call: Call, key: string): { part: Partial<NewTask>; nameless: boolean } => {
+export const scenarioChanges = ({ clock }: Cloud, call: Call, key: string): { part: Partial<NewTask>; nameless: boolean } => {
   const now = clock.now();
   const part: Partial<NewTask> = {};
   const fail = call.scenario('video.fail', { key });
@@ -71,7 +71,7 @@ export const videoRoutes = (cloud: Cloud): Route[] => {
     if (lost?.options.created === false) throw new Refusal(503, '服务暂时不可用');
 
     let task: VideoTask;
-    const { part, nameless } = fateOf(cloud, call, key);
+    const { part, nameless } = scenarioChanges(cloud, call, key);
     try {
       const order = readOrder(cloud, call.body);
       task = tasks.accept(account, {

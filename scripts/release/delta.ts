@@ -18,7 +18,7 @@ const SHORTEST_COPY = 16 * 1024;
 
 const FACTOR = 0x01000193;
 /** The factor with which the byte that leaves the block went into the block's sum. */
-const LEAVING = Array.from({ length: BLOCK }).reduce<number>(power => Math.imul(power, FACTOR), 1);
+const OLDEST_BYTE_FACTOR = Array.from({ length: BLOCK }).reduce<number>(power => Math.imul(power, FACTOR), 1);
 
 /** A part that both installers have, and its position in each. */
 interface Copy {
@@ -44,7 +44,7 @@ export function findOperations(base: Buffer, next: Buffer, mostRanges = MAX_RANG
   let filled = 0;
   for (let at = 0; at < next.length; ) {
     sum = (Math.imul(sum, FACTOR) + next[at]!) | 0;
-    if (filled === BLOCK) sum = (sum - Math.imul(LEAVING, next[at - BLOCK]!)) | 0;
+    if (filled === BLOCK) sum = (sum - Math.imul(OLDEST_BYTE_FACTOR, next[at - BLOCK]!)) | 0;
     else filled++;
     at++;
     if (filled < BLOCK) continue;

@@ -4,13 +4,13 @@ import { cp, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installerPicture, windowsIcon } from './icon.ts';
-import { CODE, NAME, NOTICES } from './program.ts';
+import { CODE_FOLDER, PROGRAM_NAME, NOTICES_FILE } from './program.ts';
 
 /**
  * The executable is packed in pieces. Small pieces keep an update small if only the version has changed; large ones compress
  * better.
  */
-const PIECE = 1 << 20;
+const PIECE_BYTES = 1 << 20;
 
 async function sizeOf(folder: string): Promise<number> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
@@ -31,14 +31,14 @@ interface InstallerOptions {
 export async function makeInstaller({ program, version, output, quick }: InstallerOptions): Promise<void> {
   const scratch = await mkdtemp(join(tmpdir(), 'davedu-installer-'));
   try {
-    const executable = `${NAME}.exe`;
+    const executable = `${PROGRAM_NAME}.exe`;
     const rest = join(scratch, 'program');
     await cp(program, rest, { recursive: true, filter: file => file !== join(program, executable) });
     const bytes = await readFile(join(program, executable));
     const pieces: string[] = [];
-    for (let at = 0; at < bytes.length; at += PIECE) {
+    for (let at = 0; at < bytes.length; at += PIECE_BYTES) {
       const piece = join(scratch, `piece-${pieces.length}`);
-      await writeFile(piece, bytes.subarray(at, at + PIECE));
+      await writeFile(piece, bytes.subarray(at, at + PIECE_BYTES));
       pieces.push(`File "/oname=piece" "${piece}"\nCall addPiece\n`);
     }
     const [icon, side, list] = ['icon.ico', 'side.bmp', 'pieces.nsh'].map(name => join(scratch, name)) as [
@@ -46,13 +46,23 @@ export async function makeInstaller({ program, version, output, quick }: Install
       string,
       string,
     ];
-    const picture = await readFile(join(program, CODE, 'icon.png'));
+    const picture = await readFile(join(program, CODE_FOLDER, 'icon.png'));
     await writeFile(icon, await windowsIcon(picture));
     await writeFile(side, await installerPicture(picture));
     await writeFile(list, pieces.join(''));
     await mkdir(join(output, '..'), { recursive: true });
     const settings = {
-      ...{ NAME, NOTICES, VERSION: version, OUTPUT: output, PROGRAM: rest, PIECES: list, PIECE, ICON: icon, SIDE: side },
+      ...{
+        NAME: PROGRAM_NAME,
+        NOTICES: NOTICES_FILE,
+        VERSION: version,
+        OUTPUT: output,
+        PROGRAM: rest,
+        PIECES: list,
+        PIECE: PIECE_BYTES,
+        ICON: icon,
+        SIDE: side,
+      },
       SIZE_KB: Math.ceil((await sizeOf(program)) / 1024),
       COMPRESSOR: quick ? 'zlib' : 'lzma',
     };

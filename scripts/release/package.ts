@@ -7,7 +7,7 @@ import { type UpdateMode, UPDATE_PATHS } from '../../app/rules/releases.ts';
 import { makeInstaller } from './installer.ts';
 import { makeKey, readSigner } from './keys.ts';
 import { publishPages } from './pages.ts';
-import { CODE, makeProgram, NAME, type ProgramOptions, VERSION, WINDOWS } from './program.ts';
+import { CODE_FOLDER, makeProgram, PROGRAM_NAME, type ProgramOptions, VERSION, WINDOWS } from './program.ts';
 import { publishInstaller } from './publish.ts';
 
 const root = join(import.meta.dirname, '../..');
@@ -40,27 +40,27 @@ async function release(): Promise<void> {
   const webRoot = join(out, 'web');
   const key = readSigner();
   if (values.here) {
-    const folder = join(out, `${NAME}-${process.platform}-${process.arch}`);
+    const folder = join(out, `${PROGRAM_NAME}-${process.platform}-${process.arch}`);
     await makeProgram({ folder, system: process, version, key });
     warnWithoutFfmpeg(process);
     console.log(`The program lies in ${folder}`);
     return;
   }
 
-  const program = join(out, `${NAME}-${WINDOWS.platform}-${WINDOWS.arch}`);
+  const program = join(out, `${PROGRAM_NAME}-${WINDOWS.platform}-${WINDOWS.arch}`);
   const manifest = await makeProgram({ folder: program, system: WINDOWS, version, key });
   if (values.pages) {
     const published = await readFile(join(webRoot, UPDATE_PATHS.manifest), 'utf8').then(JSON.parse, () => null);
     if (published?.runtime !== manifest.runtime) {
       throw new Error('More than the pages has changed since the last release, so no installed program would take them.');
     }
-    await publishPages(join(program, CODE), manifest, webRoot);
+    await publishPages(join(program, CODE_FOLDER), manifest, webRoot);
     console.log(`The pages are signed and lie in ${webRoot}`);
     return;
   }
 
   warnWithoutFfmpeg(WINDOWS);
-  const installer = join(out, `${NAME}-Setup.exe`);
+  const installer = join(out, `${PROGRAM_NAME}-Setup.exe`);
   console.log('Packing the installer; that takes a few minutes …');
   await makeInstaller({ program, version, output: installer, quick: values.quick });
   const published = await publishInstaller({
@@ -70,9 +70,9 @@ async function release(): Promise<void> {
     updateMode: values.mode as UpdateMode,
     downloadOrigin: values['download-origin'],
   });
-  await publishPages(join(program, CODE), manifest, webRoot);
+  await publishPages(join(program, CODE_FOLDER), manifest, webRoot);
   const { size } = await stat(installer);
-  console.log(`\n${NAME} ${version}: ${installer}, ${mebibytes(size)}`);
+  console.log(`\n${PROGRAM_NAME} ${version}: ${installer}, ${mebibytes(size)}`);
   for (const { baseVersion, bytes, downloadBytes } of published.deltas ?? []) {
     const fetched = bytes + downloadBytes;
     console.log(`An update from ${baseVersion} fetches ${mebibytes(fetched)}, ${((100 * fetched) / size).toFixed(2)} % of it`);

@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { madeOnce, npm } from '../cache.mjs';
+import { cachedFolder, npm } from '../cache.mjs';
 
 const root = join(import.meta.dirname, '../..');
 
@@ -24,7 +24,7 @@ export async function fetchLocked(
   ...options: string[]
 ): Promise<string> {
   const lock = readFileSync(join(root, 'package-lock.json'));
-  return madeOnce(`${name}-${createHash('sha256').update(lock).digest('hex').slice(0, 16)}`, async making => {
+  return cachedFolder(`${name}-${createHash('sha256').update(lock).digest('hex').slice(0, 16)}`, async making => {
     for (const file of ['package.json', 'package-lock.json', '.npmrc']) await copyFile(join(root, file), join(making, file));
     npm(making, 'ci', `--os=${system.platform}`, `--cpu=${system.arch}`, ...options);
   });

@@ -2,7 +2,7 @@
 import { appendFile, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { makeInstaller } from './installer.ts';
-import { makeProgram, NAME, type ProgramOptions, WINDOWS } from './program.ts';
+import { makeProgram, PROGRAM_NAME, type ProgramOptions, WINDOWS } from './program.ts';
 import { publishInstaller } from './publish.ts';
 
 interface QuickRelease extends Pick<ProgramOptions, 'version' | 'key' | 'change'> {
@@ -16,7 +16,7 @@ interface QuickRelease extends Pick<ProgramOptions, 'version' | 'key' | 'change'
 export const changePage = (code: string): Promise<void> => appendFile(join(code, 'ui/disclaimer.html'), '<!-- changed -->');
 
 export async function releaseQuickly({ folder, webRoot, version, key, cloudOrigin, change }: QuickRelease) {
-  const [program, output] = [join(folder, NAME), join(folder, `${NAME}.exe`)];
+  const [program, output] = [join(folder, PROGRAM_NAME), join(folder, `${PROGRAM_NAME}.exe`)];
   await makeProgram({ folder: program, system: WINDOWS, version, key, change });
   await makeInstaller({ program, version, output, quick: true });
   const installer = await readFile(output);

@@ -15,7 +15,7 @@ export default {
   title: 'A new version downloads although the connection breaks, is installed when the user asks, and a failure is reported',
   rounds: 6,
   run: async traveller => {
-    await Promise.all([update, killed].map(part => inFolder(place => part(traveller, place))));
+    await Promise.all([update, killDuringUpdates].map(part => inFolder(place => part(traveller, place))));
   },
 } satisfies Journey;
 
@@ -152,7 +152,7 @@ const MOMENTS = {
 };
 
 /** Kills the program during updates. It must install only what it has allowed, and the next start must open a whole version. */
-async function killed(traveller: Traveller, place: string): Promise<void> {
+async function killDuringUpdates(traveller: Traveller, place: string): Promise<void> {
   const [installed, releases] = [join(place, '应用 程序'), join(place, 'releases')];
   installProgram(installed, '1.3.0');
   const env = { DAVEDU_UPDATE_SYSTEM: 'win32-x64', DAVEDU_UPDATE_KEY: TEST_KEY };

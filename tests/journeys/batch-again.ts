@@ -6,7 +6,7 @@ import { DAY } from '../../cloud/video/tasks.ts';
 import {
   chooseModel,
   enterProject,
-  furnishProject,
+  createProjectWithAssets,
   holdCountdown,
   holdShot,
   openPanel,
@@ -46,7 +46,7 @@ export default {
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const { tasks } = app.cloud.inside;
-    await furnishProject(app);
+    await createProjectWithAssets(app);
     let page = await open(app);
     await upload(app, page, SHOTS);
     await says(page, '#batchRunnerDialog > footer', '运行时请停留在本页面，窗口可以最小化。');

@@ -1,12 +1,12 @@
 // A batch whose page is reloaded, cut off from the cloud or signed out pays for each shot once, and goes on only when it is told to.
-import { furnishProject, orders, POST } from '../batch-page.ts';
+import { createProjectWithAssets, orders, POST } from '../batch-page.ts';
 import { Runs } from '../batch-runs.ts';
 import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 import { startKills } from '../kills/index.ts';
 
 /** What ends or cuts off a running batch while the program goes on. */
-const UPSETS: Record<string, (app: App, runs: Runs) => Promise<unknown>> = {
+const INTERRUPTIONS: Record<string, (app: App, runs: Runs) => Promise<unknown>> = {
   reloaded: app => app.reload(),
   async 'cut off'(app, runs) {
     app.unreachable = true;
@@ -26,13 +26,13 @@ export default {
   async run(traveller) {
     const kills = await startKills(traveller, { as: 'demo' });
     const { app } = kills;
-    const upsets = Object.entries(UPSETS);
-    const rounds = Math.max(upsets.length, traveller.times);
-    await furnishProject(app);
+    const interruptions = Object.entries(INTERRUPTIONS);
+    const rounds = Math.max(interruptions.length, traveller.times);
+    await createProjectWithAssets(app);
     const runs = new Runs(kills);
     await runs.import(rounds);
     for (let round = 0; round < rounds; round++) {
-      const [name, upset] = upsets[round % upsets.length]!;
+      const [name, interrupt] = interruptions[round % interruptions.length]!;
       await runs.chooseNext();
       const sent = orders(app).length;
       const held = app.cloud.arm('hold', { match: POST });
@@ -41,7 +41,7 @@ export default {
       await kills.until(async () =>
         isAtOrder ? orders(app).length > sent : (await runs.page.$('#batchShotNote')) || orders(app).length > sent,
       );
-      const upsetting = upset(app, runs);
+      const upsetting = interrupt(app, runs);
       await app.cloud.log.quiet(Math.random() * 100, POST);
       held.disarm();
       held.release();

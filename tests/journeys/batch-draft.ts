@@ -6,7 +6,7 @@ import type { Frame } from 'puppeteer-core';
 import {
   chooseModel,
   enterProject,
-  furnishProject,
+  createProjectWithAssets,
   holdCountdown,
   openPanel,
   orders,
@@ -49,7 +49,7 @@ export default {
   title: "A prompt, a Skill and a picture that are added during a run go into the user's draft, and into no paid shot",
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
-    await furnishProject(app);
+    await createProjectWithAssets(app);
     const skill = { id: 'skill-camera', name: '运镜', kind: 'prompt', projectId: '', prompt: SKILL, inLibrary: true };
     await app.request('POST', '/api/library/assets', skill);
     const page = await enterProject(app);

@@ -12,7 +12,7 @@ import {
   PROJECT,
   press,
   says,
-  staysAway,
+  sendsNothingWhileHidden,
   storedBatch,
   videosOnDisk,
 } from '../batch-page.ts';
@@ -34,7 +34,7 @@ export default {
     await chooseRange(embedded, 1, 3);
     await press(embedded, '#batchStart');
     await chooseModel(embedded, 'yunjing-2-pro', '720p', 5);
-    await staysAway(
+    await sendsNothingWhileHidden(
       app,
       embedded,
       () => enterProject(app),

@@ -2,8 +2,8 @@
 import assert from 'node:assert/strict';
 import { databases } from '../../app/rules/databases.ts';
 import type { Armed } from '../../cloud/core/scenarios.ts';
-import { furnishProject, POST, storedBatch } from '../batch-page.ts';
-import { BACKUP, Runs } from '../batch-runs.ts';
+import { createProjectWithAssets, POST, storedBatch } from '../batch-page.ts';
+import { BACKUP_MODEL, Runs } from '../batch-runs.ts';
 import type { Journey } from '../journey.ts';
 import { atRequest, atStoreWrite, startKills } from '../kills/index.ts';
 
@@ -15,7 +15,7 @@ const MOMENTS = {
   'the cloud has taken the order': atRequest('after', POST),
   'the cloud has taken the order for the backup model': atRequest('after', {
     ...POST,
-    holds: (_request, body) => body.includes(BACKUP),
+    holds: (_request, body) => body.includes(BACKUP_MODEL),
   }),
 };
 
@@ -24,7 +24,7 @@ export default {
   async run(traveller) {
     const kills = await startKills(traveller, { as: 'demo' });
     const { app } = kills;
-    await furnishProject(app);
+    await createProjectWithAssets(app);
     const runs = new Runs(kills);
     await runs.import(Math.max(traveller.times, Object.keys(MOMENTS).length));
 

@@ -18,7 +18,7 @@ import { openScript } from '../script-steps.ts';
 import { handOverStoryboard, reopenBatch } from '../storyboard.ts';
 
 const SLOW_MS = 5_000;
-const MAKE_ANEW = '.status-failed .task-actions > :enabled::-p-text(重新提交)';
+const RESUBMIT_BUTTON = '.status-failed .task-actions > :enabled::-p-text(重新提交)';
 
 async function run(page: Frame, button: string, shot: number): Promise<void> {
   await chooseRange(page, shot, 1);
@@ -40,8 +40,8 @@ async function holdOrders(page: Frame): Promise<[orderStands: () => Promise<unkn
       return fetch(input, init);
     };
   });
-  const letOrdersGo = () => page.evaluate(() => void dispatchEvent(new Event('orders-released')));
-  return [() => page.waitForSelector('[data-order="stands"]'), letOrdersGo];
+  const release = () => page.evaluate(() => void dispatchEvent(new Event('orders-released')));
+  return [() => page.waitForSelector('[data-order="stands"]'), release];
 }
 
 /** Makes the page's disk slow: a queued shot takes long to be stored, and the page keeps each lock for longer. */
@@ -85,15 +85,15 @@ export default {
     await app.start();
 
     const workspace = await enterProject(app);
-    await workspace.waitForSelector(MAKE_ANEW);
+    await workspace.waitForSelector(RESUBMIT_BUTTON);
     const embedded = await reopenBatch(app, await openScript(app, PROJECT.id));
-    const [orderStands, letOrdersGo] = await holdOrders(embedded);
+    const [orderStands, releaseOrders] = await holdOrders(embedded);
     await run(embedded, '#batchRetry', 1);
     await orderStands();
     await enterProject(app);
     await hasTask(workspace, 'reconciliation_required');
-    assert.equal(await workspace.$(MAKE_ANEW), null);
-    await letOrdersGo();
+    assert.equal(await workspace.$(RESUBMIT_BUTTON), null);
+    await releaseOrders();
     await app.until(() => paid(app).length === 1);
     tell('while the workbench sent a failed shot again, the video page did not offer to submit it too');
 
@@ -106,9 +106,9 @@ export default {
     await run(embedded, '#batchRetry', 2);
     await app.until(() => paid(app).length === 2);
     await enterProject(app);
-    const makeAnew = await workspace.$(MAKE_ANEW);
+    const resubmit = await workspace.$(RESUBMIT_BUTTON);
     // As soon as the page knows of the new order, its card hides the failed one.
-    await makeAnew?.evaluate(button => button.checkVisibility() && (button as HTMLElement).click());
+    await resubmit?.evaluate(button => button.checkVisibility() && (button as HTMLElement).click());
     await openPanel(workspace);
     await says(workspace, '#batchSummary', '2 个完成');
     await app.cloud.log.quiet(3_000, POST);

@@ -4,7 +4,7 @@ import type { Frame } from 'puppeteer-core';
 import {
   chooseModel,
   enterProject,
-  furnishProject,
+  createProjectWithAssets,
   holdCountdown,
   openPanel,
   orders,
@@ -31,7 +31,7 @@ export default {
   title: 'A shot that was changed in the composer is sent as it was written, also after a change of project and as a retry',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
-    await furnishProject(app);
+    await createProjectWithAssets(app);
     await app.request('POST', '/api/library/projects', OTHER);
     let page = await enterProject(app);
     await openPanel(page);

@@ -5,13 +5,13 @@ import {
   chooseModel,
   chooseRange,
   enterProject,
-  furnishProject,
+  createProjectWithAssets,
   orders,
   POST,
   PROJECT,
   press,
   says,
-  staysAway,
+  sendsNothingWhileHidden,
   holdCountdown,
   videosOnDisk,
   textOf,
@@ -114,7 +114,7 @@ export default {
     'A document is split, checked and run shot by shot, with an edit, a failure, a visit to another page, and a minimised window',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
-    await furnishProject(app);
+    await createProjectWithAssets(app);
     const page = await enterProject(app);
     await page.type('#editor', DRAFT);
     await page.click('.prompt summary');
@@ -157,7 +157,7 @@ export default {
     tell('typing into the shown shot paused the run; it went on from the composer, with the panel collapsed');
 
     app.cloud.arm('video.fail', { match: POST, atOnce: true });
-    await staysAway(
+    await sendsNothingWhileHidden(
       app,
       page,
       () => app.open('image').then(() => says(page, '#taskList', '等待页面展示')),

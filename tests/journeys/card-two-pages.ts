@@ -20,7 +20,7 @@ async function changePrompt(app: App, page: Frame, shot: number): Promise<void> 
 }
 
 /** Presses 重新提交 if the page still shows the failed card. A page that knows the new card hides the failed one. */
-async function makeAnew(app: App, page: Frame, shot: number): Promise<void> {
+async function resubmit(app: App, page: Frame, shot: number): Promise<void> {
   const button = await page.$(buttonOf(shot, '重新提交'));
   await button?.evaluate(button => button.checkVisibility() && (button as HTMLElement).click());
   await app.cloud.log.quiet(5_000, POST);
@@ -44,13 +44,13 @@ export default {
     await openScript(app, PROJECT.id);
     await changePrompt(app, embedded, 1);
     await enterProject(app);
-    await makeAnew(app, workspace, 1);
+    await resubmit(app, workspace, 1);
     assert.equal(orders(app).length, 3);
     tell('the prompt was changed and sent in the script workbench; 重新提交 on the video page then ordered nothing');
 
     await changePrompt(app, workspace, 2);
     await openScript(app, PROJECT.id);
-    await makeAnew(app, embedded, 2);
+    await resubmit(app, embedded, 2);
     assert.equal(orders(app).length, 4);
     tell('and the other way round');
   },

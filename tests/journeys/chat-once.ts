@@ -1,7 +1,7 @@
 // If a chat reply is lost, the same request is sent again under its old id and paid for once. The same goes for a reply's image.
 import assert from 'node:assert/strict';
 import { databases } from '../../app/rules/databases.ts';
-import { ask, DRAFT, openChat, ready, replies, replyTo, sentTurns, TURN, write } from '../chat-steps.ts';
+import { ask, DRAFT_FIELD, openChat, ready, replies, replyTo, sentTurns, TURN, write } from '../chat-steps.ts';
 import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 import { atRequest, atStoreWrite, startKills } from '../kills/index.ts';
@@ -35,13 +35,13 @@ export default {
     const nextOf = (number: number) => `第 ${number} 夜之后呢？`;
 
     app.cloud.arm('drop-after', { match: TURN });
-    await write(page, DRAFT, '线路断了');
+    await write(page, DRAFT_FIELD, '线路断了');
     await press(page, '#chatSend');
     await replyTo(page, '.unfinished button', '继续回复');
     assert.equal(sentTurns(app).length, 2);
     assertPaidOnce(app, '线路断了');
 
-    await write(page, DRAFT, '点了两下');
+    await write(page, DRAFT_FIELD, '点了两下');
     await page.click('#chatSend', { count: 2 });
     await shows(page, '.log .status', '回复已保存');
     assertPaidOnce(app, '点了两下');
@@ -65,7 +65,7 @@ export default {
         await page.waitForSelector('.welcome');
         await ready(page);
         await ask(page, questionOf(number));
-        if (!moment.includes('image')) return write(page, DRAFT, nextOf(number));
+        if (!moment.includes('image')) return write(page, DRAFT_FIELD, nextOf(number));
         await press(page, '.reply button', '生成图片');
       },
       work: ({ moment }) => press(page, moment.includes('image') ? '.editor button' : '#chatSend'),

@@ -5,7 +5,18 @@ import { join } from 'node:path';
 import type { ElementHandle, Frame } from 'puppeteer-core';
 import { wav } from '../../app/rules/wav.ts';
 import { sceneFile } from '../../cloud/media/scenes.ts';
-import { ask, DRAFT, latestConversation, openChat, openChatAt, replies, replyTo, sentTurns, TURN, write } from '../chat-steps.ts';
+import {
+  ask,
+  DRAFT_FIELD,
+  latestConversation,
+  openChat,
+  openChatAt,
+  replies,
+  replyTo,
+  sentTurns,
+  TURN,
+  write,
+} from '../chat-steps.ts';
 import { makeClip } from '../clips.ts';
 import { dropFiles } from '../drop-files.ts';
 import type { App } from '../harness.ts';
@@ -16,7 +27,7 @@ const MARKUP = '<img id=injected src=x>';
 const STATUS = '.log .status';
 const sample = (name: string) => join(import.meta.dirname, '../files', name);
 const accept = (page: Frame) => press(page, '[data-answer="accept"]');
-const draftOf = (page: Frame) => page.$eval(DRAFT, field => (field as HTMLTextAreaElement).value);
+const draftOf = (page: Frame) => page.$eval(DRAFT_FIELD, field => (field as HTMLTextAreaElement).value);
 const tone = () =>
   wav(
     Float32Array.from({ length: 32_000 }, (_, at) => 0.4 * Math.sin(at / 6)),
@@ -34,7 +45,7 @@ async function attach(page: Frame, ...files: string[]): Promise<void> {
 }
 
 async function withFiles(app: App, page: Frame): Promise<void> {
-  await write(page, DRAFT, `看看 ${MARKUP} [链接](https://example.com)`);
+  await write(page, DRAFT_FIELD, `看看 ${MARKUP} [链接](https://example.com)`);
   const unreadable = [homeFile(app, '照片.heic', 'x'), sample('locked.pdf'), homeFile(app, '坏图.png', 'x')];
   await attach(page, homeFile(app, `${MARKUP}.txt`, '沈青梧戴着红珠发簪。'), ...unreadable, sample('prompt.pdf'));
   await shows(page, STATUS, '照片.heic：暂不支持此格式：heic');
@@ -42,12 +53,12 @@ async function withFiles(app: App, page: Frame): Promise<void> {
   assert.match(await draftOf(page), /^看看/);
 
   // Enter must not send when an input method uses it, or together with Shift.
-  await page.$eval(DRAFT, field => {
+  await page.$eval(DRAFT_FIELD, field => {
     for (const more of [{ isComposing: true }, { keyCode: 229 }, { shiftKey: true }])
       field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, ...more }));
   });
   assert.equal(await page.$('.activity, .mine'), null);
-  await page.focus(DRAFT);
+  await page.focus(DRAFT_FIELD);
   await app.page.keyboard.press('Enter');
   await shows(page, STATUS, '回复已保存');
   const [first = ''] = await replies(page);
@@ -62,7 +73,7 @@ async function withFiles(app: App, page: Frame): Promise<void> {
     homeFile(app, '扫描.pdf', SCANNED_PDF),
     homeFile(app, '对白.wav', new Uint8Array(tone())),
   ];
-  await dropFiles(app.page, page, DRAFT, media);
+  await dropFiles(app.page, page, DRAFT_FIELD, media);
   await shows(page, STATUS, '文件已加入对话。');
   await press(page, '#chatSend');
   await shows(page, STATUS, '请先打开音频附件');
@@ -98,7 +109,7 @@ async function withOtherModel(app: App, page: Frame): Promise<void> {
   await press(page, '[aria-label="关闭思考强度"]');
 
   const held = app.cloud.arm('hold', { match: TURN });
-  await write(page, DRAFT, '把整集都重写一遍。');
+  await write(page, DRAFT_FIELD, '把整集都重写一遍。');
   await press(page, '#chatSend');
   await app.until(() => sentTurns(app).length === 3);
   await press(page, '#chatStop');
@@ -156,7 +167,7 @@ async function refused(app: App, page: Frame): Promise<void> {
     ['upstream_rejected', '模型未接受本次请求参数'],
   ] as const) {
     app.cloud.arm('studio.code', { code });
-    await write(page, DRAFT, '画一张雪岭');
+    await write(page, DRAFT_FIELD, '画一张雪岭');
     await press(page, '#chatSend');
     await shows(page, STATUS, said);
     assert.equal(await draftOf(page), '画一张雪岭');

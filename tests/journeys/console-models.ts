@@ -33,7 +33,7 @@ async function closeDialog(page: Frame): Promise<void> {
 }
 
 /** Types bad values and saves: the refusal is shown, nothing is sent, and what was typed stays. */
-async function refused(app: App, page: Frame, values: Record<string, string>, button: string, text: string): Promise<void> {
+async function checkRefusal(app: App, page: Frame, values: Record<string, string>, button: string, text: string): Promise<void> {
   const before = writes(app).length;
   await fill(page, values);
   await press(page, button);
@@ -63,7 +63,7 @@ async function sellModel(app: App, page: Frame): Promise<void> {
     '[name=models_path]': '/v1/models',
     '#default_call_create_path': '/v2/make',
   });
-  await refused(app, page, { '[name=extra_headers_json]': '{"a":' }, '#saveApiBtn', 'Extra Headers 的 JSON 格式不正确');
+  await checkRefusal(app, page, { '[name=extra_headers_json]': '{"a":' }, '#saveApiBtn', 'Extra Headers 的 JSON 格式不正确');
   await fill(page, { '[name=extra_headers_json]': '' });
   await press(page, '#saveApiBtn');
   await shows(page, '#providerNotice', 'Provider“远山”已添加。');
@@ -73,8 +73,14 @@ async function sellModel(app: App, page: Frame): Promise<void> {
   await page.waitForFunction(() => document.activeElement?.id === 'modelNameInput');
   await fill(page, { '#modelBillingMode': 'per_second', '#modelVariant-0-price': '0.3', '#modelEyeMaskMode': 'soft-black' });
   await press(page, '#modelEyeMaskInput');
-  await refused(app, page, { '#modelVariant-1-price': '-1' }, '#saveModelBtn', '第 2 行分辨率：网页价格须为');
-  await refused(app, page, { '#modelVariant-1-price': '0.7', '#modelIdInput': 'yunjing-2-pro' }, '#saveModelBtn', '已被使用');
+  await checkRefusal(app, page, { '#modelVariant-1-price': '-1' }, '#saveModelBtn', '第 2 行分辨率：网页价格须为');
+  await checkRefusal(
+    app,
+    page,
+    { '#modelVariant-1-price': '0.7', '#modelIdInput': 'yunjing-2-pro' },
+    '#saveModelBtn',
+    '已被使用',
+  );
   await fill(page, { '#modelIdInput': MODEL });
   await press(page, '#saveModelBtn');
   await shows(page, '#providerNotice', `模型“${MODEL}”已保存。`);
@@ -91,7 +97,7 @@ async function saveUntouched(app: App, page: Frame): Promise<void> {
   await press(page, '#saveModelBtn');
   await page.waitForSelector('#modelForm:not([open])');
   await press(page, `${PROVIDER} > header [data-action=edit]`);
-  await refused(app, page, { '[name=base_url]': 'https://elsewhere.example' }, '#saveApiBtn', '请重新填写 API Key');
+  await checkRefusal(app, page, { '[name=base_url]': 'https://elsewhere.example' }, '#saveApiBtn', '请重新填写 API Key');
   await fill(page, { '[name=base_url]': 'https://api.yuanshan.example' });
   await press(page, '#saveApiBtn');
   await shows(page, '#providerNotice', 'Provider“远山”已保存。');
@@ -101,13 +107,13 @@ async function saveUntouched(app: App, page: Frame): Promise<void> {
   await press(page, '#upscaleService > summary');
   await shows(page, '#upscaleServiceMsg', '配置已读取');
   const elsewhere = { '#upscaleService [name=endpoint]': 'https://elsewhere.example' };
-  await refused(app, page, elsewhere, '#upscaleService [type=submit]', '请重新填写 API Key');
+  await checkRefusal(app, page, elsewhere, '#upscaleService [type=submit]', '请重新填写 API Key');
   await press(page, '#upscaleService > summary');
 
   await press(page, `[data-model="${MODEL}"] [data-action=watermark]`);
   await press(page, '[data-aspect="16:9"] button');
   const atEdge = { 'dialog [name=x]': '90', 'dialog [name=y]': '5', 'dialog [name=w]': '10', 'dialog [name=h]': '5' };
-  await refused(app, page, atEdge, 'dialog [type=submit]', '横屏 16:9的范围不完整');
+  await checkRefusal(app, page, atEdge, 'dialog [type=submit]', '横屏 16:9的范围不完整');
   await closeDialog(page);
 }
 
@@ -184,7 +190,7 @@ async function watchBalance(app: App): Promise<void> {
   await shows(page, '.platform', '余额不足');
   await shows(page, '#balanceEvents', '远山 余额不足');
   await press(page, '.platform button', '设置');
-  await refused(app, page, { '[name=origin]': 'https://elsewhere.example' }, 'dialog [type=submit]', '请重新填写查询凭据');
+  await checkRefusal(app, page, { '[name=origin]': 'https://elsewhere.example' }, 'dialog [type=submit]', '请重新填写查询凭据');
   await assertNoKeyIn(page);
 }
 

@@ -9,7 +9,7 @@ import type { App, PageReply } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 import { atDisk, atRequest, filesBelow, type Kills, startKills } from '../kills/index.ts';
 
-const TAG = { 'X-Workspace-Owner': 'demo' };
+const OWNER_HEADER = { 'X-Workspace-Owner': 'demo' };
 const hash = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
 
 const CATALOG = /素材索引\.json$/;
@@ -104,7 +104,7 @@ function leftovers(app: App): string[] {
     .map(file => basename(file));
 }
 
-const change = (app: App, body: object) => app.request('POST', '/api/desktop-local/results', body, TAG);
+const change = (app: App, body: object) => app.request('POST', '/api/desktop-local/results', body, OWNER_HEADER);
 
 async function upload(app: App, ids: string[], accepted: Set<string>) {
   const id = randomUUID();
@@ -141,7 +141,7 @@ function order({ app, now }: Kills, taskNo: string) {
 }
 
 /** Reads a file. A temporary file may have been renamed since it was listed. */
-function readStanding(file: string): [string, Buffer][] {
+function readIfPresent(file: string): [string, Buffer][] {
   try {
     return [[file, readFileSync(file)]];
   } catch (error) {
@@ -152,7 +152,7 @@ function readStanding(file: string): [string, Buffer][] {
 
 /** All records parse, every accepted file is there or in the trash, and every asset finds its file. Returns the records read. */
 function check(app: App, accepted: ReadonlySet<string>, when: string): number {
-  const files = new Map(filesBelow(app.library).flatMap(readStanding));
+  const files = new Map(filesBelow(app.library).flatMap(readIfPresent));
   const records = [...files.keys()].filter(file => file.endsWith('.json'));
   for (const file of records) assert.doesNotThrow(() => JSON.parse(String(files.get(file))), `${file} ${when}`);
   const there = new Map([...files].map(([file, content]) => [file, hash(content)]));

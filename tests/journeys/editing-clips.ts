@@ -6,7 +6,7 @@ import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
 import { type ClipOptions, inspectEpisode, makeClip, readSubtitles } from '../clips.ts';
-import { exportEpisodes, near, openEditing, recordUntilGood } from '../editing-episodes.ts';
+import { exportEpisodes, assertNear, openEditing, recordUntilGood } from '../editing-episodes.ts';
 import { editingSteps } from '../editing-steps.ts';
 import type { Journey } from '../journey.ts';
 
@@ -46,8 +46,8 @@ const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.len
 
 function checkEpisode(path: string, first: number, clips: Clip[], seconds: number, slack: number): string {
   const { frames, stretches, pictureSeconds, soundSeconds, pitchAt } = inspectEpisode(path, FPS);
-  near(pictureSeconds, seconds, 'the picture’s length', slack);
-  near(soundSeconds, seconds, 'the sound’s length', slack);
+  assertNear(pictureSeconds, seconds, 'the picture’s length', slack);
+  assertNear(soundSeconds, seconds, 'the sound’s length', slack);
   const order = stretches.map(({ clip }) => CLIPS[clip - 1]?.name).join();
   assert.equal(order, clips.map(({ name }) => name).join(), 'a stretch is missing, out of order or there twice');
 
@@ -61,13 +61,13 @@ function checkEpisode(path: string, first: number, clips: Clip[], seconds: numbe
     const heard = fresh
       .filter(({ time }) => time > start + 0.1 && time < end - 0.1)
       .map(({ time, number }) => (pitchAt(time, 450, 1900, 0.03) - tone) / rise - number / fps);
-    near(median(heard), 0, `the sound of ${name} against its picture`, MAX_OFFSET_SECONDS);
+    assertNear(median(heard), 0, `the sound of ${name} against its picture`, MAX_OFFSET_SECONDS);
     // The medians below ignore single frames that come late on a busy machine.
     const spoken = fresh.filter(({ number }) => number / fps >= CUE.start && number / fps <= CUE.end);
     const cue = cues.shift();
     assert(spoken.length && cue, `${name} has lost its subtitle`);
     const shown = CUE.start + median(spoken.map(({ time, number }) => time - number / fps));
-    near(cue.start, shown, `the subtitle of ${name} against its picture`, MAX_OFFSET_SECONDS);
+    assertNear(cue.start, shown, `the subtitle of ${name} against its picture`, MAX_OFFSET_SECONDS);
     late.push(`${name} ${Math.round(median(heard) * 1000)}/${Math.round((cue.start - shown) * 1000)}`);
   }
   assert.equal(cues.length, 0);

@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { inspectEpisode, makeClip, makeMusic, pickOwnFolder, readSubtitles } from '../clips.ts';
-import { BadTiming, exportEpisodes, near, recordUntilGood } from '../editing-episodes.ts';
+import { BadTiming, exportEpisodes, assertNear, recordUntilGood } from '../editing-episodes.ts';
 import { editingSteps } from '../editing-steps.ts';
 import type { Journey } from '../journey.ts';
 
@@ -35,26 +35,26 @@ function checkEpisode(path: string, index: 0 | 1): void {
   assert.deepEqual([episode.video?.codec_name, episode.audio?.codec_name], ['h264', 'aac']);
   assert.deepEqual([episode.video?.pix_fmt, episode.video?.color_space], ['yuv420p', 'bt709']);
   assert.doesNotMatch(episode.video?.profile ?? '', /4:4:4/);
-  near(episode.pictureSeconds, EPISODE_SECONDS, 'the picture’s length', SLACK);
-  near(episode.soundSeconds, EPISODE_SECONDS, 'the sound’s length', SLACK);
+  assertNear(episode.pictureSeconds, EPISODE_SECONDS, 'the picture’s length', SLACK);
+  assertNear(episode.soundSeconds, EPISODE_SECONDS, 'the sound’s length', SLACK);
   const order = episode.stretches.map(({ clip }) => clip).join();
   if (order !== PLANNED[index].map(([clip]) => clip).join()) throw new BadTiming(`the clips come in the order ${order}`);
   let time = 0;
   for (const [at, [clip, from, to]] of PLANNED[index].entries()) {
     const seen = episode.stretches[at]!;
-    near(seen.start, time, `the start of clip ${clip}`, SLACK);
+    assertNear(seen.start, time, `the start of clip ${clip}`, SLACK);
     time += to - from;
     if (!clip) continue;
-    near(seen.first / FPS, from, `the first frame of clip ${clip}`, SLACK);
-    near((seen.last + 1) / FPS, to, `the last frame of clip ${clip}`, SLACK);
-    near(seen.longestStill, 0, `the longest still picture of clip ${clip}`, LONGEST_STILL);
+    assertNear(seen.first / FPS, from, `the first frame of clip ${clip}`, SLACK);
+    assertNear((seen.last + 1) / FPS, to, `the last frame of clip ${clip}`, SLACK);
+    assertNear(seen.longestStill, 0, `the longest still picture of clip ${clip}`, LONGEST_STILL);
     if (!(episode.toneAt((seen.start + seen.end) / 2, TONES[clip]!) > 0.04))
       throw new BadTiming(`clip ${clip} has lost its sound`);
   }
 
   // The music's pitch tells the time in the project. In the second episode the music must go on where the first one ended.
   const musicTime = (episode.pitchAt(2, 1400, 2400) - 1500) / 100;
-  near(musicTime, index * EPISODE_SECONDS + 2, 'the music’s time', SLACK);
+  assertNear(musicTime, index * EPISODE_SECONDS + 2, 'the music’s time', SLACK);
 
   const cues = readSubtitles(path.replace('.mp4', '.srt'));
   assert(cues.length >= 2 && cues.every(cue => cue.end <= EPISODE_SECONDS + SLACK));

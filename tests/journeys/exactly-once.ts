@@ -10,7 +10,7 @@ import type { Journey } from '../journey.ts';
 import { atRequest, atStoreWrite, type Kills, type StoreMatch, startKills } from '../kills/index.ts';
 
 const POST = { method: 'POST', path: '/api/derodo/v1/videos' };
-const START = 500;
+const START_CREDITS = 500;
 const LOOKUP = { path: '/api/user/video-submission' };
 
 /** The stored list while a task is prepared, and once it is about to be sent. */
@@ -34,7 +34,10 @@ const MOMENTS = {
   'the order was taken, and then its lookup': [atRequest('after', POST), atRequest('after', LOOKUP)],
 };
 
-const UNRECORDED = new Set<string>(['the dispatch is being stored', 'the dispatch is stored'] satisfies (keyof typeof MOMENTS)[]);
+const BEFORE_SENDING = new Set<string>([
+  'the dispatch is being stored',
+  'the dispatch is stored',
+] satisfies (keyof typeof MOMENTS)[]);
 
 type Trouble = [scenario?: ScenarioName, options?: ScenarioOptions];
 /** Further faults. The rounds take them in turn. */
@@ -51,7 +54,7 @@ export default {
     const { app } = kills;
     await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
     let page = await enter(app);
-    await twice(kills, page);
+    await checkSecondPage(kills, page);
     traveller.tell('a second page with the same task list did not touch the task that the first page was preparing');
 
     let trouble: Armed | undefined;
@@ -70,7 +73,8 @@ export default {
       whileDead({ moment }) {
         trouble?.disarm();
         // Without the record, the card would invite the user to pay again until the account's history corrects it.
-        if (UNRECORDED.has(moment)) assert.equal(app.cloud.log.find(POST).length, sentBefore, 'an order left before its record');
+        if (BEFORE_SENDING.has(moment))
+          assert.equal(app.cloud.log.find(POST).length, sentBefore, 'an order left before its record');
       },
       async resume() {
         const { body } = await app.request('GET', '/auth/me');
@@ -123,7 +127,7 @@ async function compose(app: App, page: Frame, count: number, withPicture: boolea
 }
 
 /** Two pages may show the same task list. The second one must not touch a task that the first is still preparing. */
-async function twice({ app, until }: Kills, page: Frame): Promise<void> {
+async function checkSecondPage({ app, until }: Kills, page: Frame): Promise<void> {
   await compose(app, page, 1, true);
   const reading = app.cloud.arm('hold', { match: { path: /^\/api\/uploaded-image\// }, times: Number.POSITIVE_INFINITY });
   const sent = app.cloud.log.find(POST).length;
@@ -202,6 +206,6 @@ async function check(app: App, page: Frame, when: string) {
   }
   const price = [...tasks.tasks.values()].reduce((total, task) => total + task.amount, 0);
   const { body } = await app.request('GET', '/api/credits');
-  assert.equal(body.credits, Math.round((START - price) * 1e6) / 1e6, when);
+  assert.equal(body.credits, Math.round((START_CREDITS - price) * 1e6) / 1e6, when);
   return figures;
 }

@@ -23,7 +23,7 @@ const LADY: StudioAsset = {
 };
 
 /** Waits until the cloud has taken the order, and delays its pictures until after the kill. */
-async function orderTaken({ cloud, until }: App, count: number): Promise<void> {
+async function delayPictures({ cloud, until }: App, count: number): Promise<void> {
   const { images } = cloud.inside;
   await until(() => images.jobs.size === count);
   for (const job of images.jobs.values())
@@ -48,7 +48,7 @@ export default {
         const images = await openImages(app, 'inn');
         await compose(images, '雨夜长街', 1);
         await images.click('#generateImageBtn');
-        await orderTaken(app, 1);
+        await delayPictures(app, 1);
         await openImages(app, 'ferry');
 
         const canvas = await openCanvas(app, 'inn');
@@ -58,7 +58,7 @@ export default {
         await canvas.focus('#nodePrompt');
         await app.page.keyboard.sendCharacter('千盏河灯');
         await act(canvas, 'generate-image');
-        await orderTaken(app, 2);
+        await delayPictures(app, 2);
         board = (await storedBoard(canvas)).id;
         await act(canvas, 'boards');
         await act(canvas, 'new');
@@ -67,7 +67,7 @@ export default {
         await ask(chat, '画一张千灯夜的江面');
         await press(chat, '.reply button', '生成图片');
         await press(chat, '.editor button', '确认生成 1 张');
-        await orderTaken(app, 3);
+        await delayPictures(app, 3);
 
         const script = await openScript(app, 'inn');
         await press(script, '.side button', '全部资产');

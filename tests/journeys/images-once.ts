@@ -8,7 +8,7 @@ import { CREATE, cardsOf, compose, openImages, picturesIn, picturesMade } from '
 import type { Journey } from '../journey.ts';
 import { atDisk, atRequest, atStoreWrite, type StoreMatch, startKills } from '../kills/index.ts';
 
-const START = 500;
+const START_CREDITS = 500;
 const QUERY = { method: 'GET', path: /^\/api\/image-generation\/jobs\/[^/]+$/ };
 const PICTURE = { method: 'GET', path: /^\/api\/image-generation\/jobs\/[^/]+\/images\/\d$/ };
 const RECORDS = { database: databases.assetLibrary, store: 'generated_results' };
@@ -82,6 +82,6 @@ async function check(app: App, page: Frame, folder: string, when: string): Promi
   assert.deepEqual(shown.sort(), made.sort(), `${when}: the gallery is not what the cloud has made`);
   assert.deepEqual(picturesIn(folder), await picturesMade(app), `${when}: the folder is not what the cloud has made`);
   const { body } = await app.request('GET', '/api/credits');
-  assert.equal(body.credits, Math.round(START * 10 - made.length) / 10, when);
+  assert.equal(body.credits, Math.round(START_CREDITS * 10 - made.length) / 10, when);
   return `${sent.length} jobs sent, ${charges.length} paid, ${made.length} pictures in gallery and folder; ${cards.length - made.length} never sent and shown as failed`;
 }

@@ -8,7 +8,7 @@ import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 
 const QUESTION = '找不到素材库';
-const SHOWN = 'Davedu素材区';
+const LIBRARY_FOLDER = 'Davedu素材区';
 
 const makeProject = async (app: App, id: string): Promise<void> => {
   const { status, body } = await app.request('POST', '/api/library/projects', { id, name: id });
@@ -44,17 +44,17 @@ export default {
     mkdirSync(join(home, '.config'), { recursive: true });
     writeFileSync(join(home, '.config/user-dirs.dirs'), 'XDG_DESKTOP_DIR="$HOME/云盘/桌面"\n');
     await app.start();
-    const library = join(desktop, SHOWN, inner);
+    const library = join(desktop, LIBRARY_FOLDER, inner);
     assert.equal(await rootOf(app), library);
     await saveVideo(app, library);
     assert.ok(!readdirSync(home).includes('Desktop'));
     tell('the system moved the desktop: the library opened there, and the next video landed beside the first');
 
-    await takenAway(app, join(desktop, SHOWN));
+    await checkWithoutLibrary(app, join(desktop, LIBRARY_FOLDER));
     tell("while the library's folder was missing, it could not be moved or opened, and another account put nothing in its place");
 
     await app.quit();
-    renameSync(join(desktop, SHOWN), join(desktop, '我的作品'));
+    renameSync(join(desktop, LIBRARY_FOLDER), join(desktop, '我的作品'));
     app.desktop.answer(QUESTION, '退出');
     await app.start({ open: false });
     await app.ended();
@@ -72,7 +72,7 @@ export default {
     tell('the desktop was chosen: a new library was made there, and the next start opened it');
 
     await app.quit();
-    renameSync(join(desktop, SHOWN), join(home, '新的'));
+    renameSync(join(desktop, LIBRARY_FOLDER), join(home, '新的'));
     app.desktop.answer('选择素材库的位置', join(desktop, '我的作品'));
     await app.start();
     await app.quit();
@@ -85,7 +85,7 @@ export default {
 } satisfies Journey;
 
 /** Moves the library's folder away, presses what the user can still press, and signs in to another account. */
-async function takenAway(app: App, folder: string): Promise<void> {
+async function checkWithoutLibrary(app: App, folder: string): Promise<void> {
   const settings = join(app.userData, 'local-media-settings.json');
   const before = readFileSync(settings, 'utf8');
   const other = join(app.home, '别处');

@@ -27,20 +27,23 @@ const MODEL = 'rozudovu-2-pro';
 const BACKUP = 'yunjing-2-pro';
 const COUNT = 60;
 const PEOPLE = ['沈青梧', '陆无声', '顾望舒', '顾', '林抱朴', '林'];
-const TWICE = '沈青梧';
-const TWINS = [5, 33];
+const AMBIGUOUS_NAME = '沈青梧';
+const AMBIGUOUS_SHOTS = [5, 33];
 const DRAFT = ['a draft that is written', ' while shots come and go'];
 
-const nameOf = (number: number) => (TWINS.includes(number) ? TWICE : PEOPLE[1 + (number % (PEOPLE.length - 1))]!);
+const nameOf = (number: number) =>
+  AMBIGUOUS_SHOTS.includes(number) ? AMBIGUOUS_NAME : PEOPLE[1 + (number % (PEOPLE.length - 1))]!;
 const SHOTS = Array.from({ length: COUNT }, (_, index) => {
   const name = nameOf(index + 1);
-  return name === TWICE ? `主体：${name}=@\n正文：她推开第〔${index + 1}〕扇门。` : `${name}走进第〔${index + 1}〕间茶馆。`;
+  return name === AMBIGUOUS_NAME
+    ? `主体：${name}=@\n正文：她推开第〔${index + 1}〕扇门。`
+    : `${name}走进第〔${index + 1}〕间茶馆。`;
 });
 
 /** A different picture for each character, and two for one of them. */
 async function addPeople(app: App): Promise<void> {
   const portrait = lacksFaceData ? join(import.meta.dirname, '../../cloud/media/lady.jpg') : frontalPortrait;
-  for (const [index, name] of [...PEOPLE, TWICE].entries()) {
+  for (const [index, name] of [...PEOPLE, AMBIGUOUS_NAME].entries()) {
     const file = await sharp(portrait)
       .resize(256)
       .modulate({ hue: 50 * index })
@@ -70,15 +73,15 @@ async function enter(app: App): Promise<Frame> {
 }
 
 /** Chooses the picture for each shot whose character has two. The page must ask for it before anything is paid. */
-async function settleNames(page: Frame): Promise<void> {
-  for (const [index, number] of TWINS.entries()) {
+async function choosePictures(page: Frame): Promise<void> {
+  for (const [index, number] of AMBIGUOUS_SHOTS.entries()) {
     await press(page, '#batchStart');
-    await says(page, '#batchModelUnbound', `${TWINS.length - index} 镜`);
+    await says(page, '#batchModelUnbound', `${AMBIGUOUS_SHOTS.length - index} 镜`);
     await press(page, '#batchModelUnbound button');
     const shot = `#batchReviewDialog [data-shot="${number}"]`;
-    await says(page, `${shot} .batch-issue`, `${TWICE}：存在同名资产`);
-    await press(page, `${shot} input[title="人物 · ${TWICE}"]`);
-    await says(page, `${shot} .batch-bound`, `${TWICE}=@图1`);
+    await says(page, `${shot} .batch-issue`, `${AMBIGUOUS_NAME}：存在同名资产`);
+    await press(page, `${shot} input[title="人物 · ${AMBIGUOUS_NAME}"]`);
+    await says(page, `${shot} .batch-bound`, `${AMBIGUOUS_NAME}=@图1`);
     await page.waitForSelector(`${shot} .batch-issue`, { hidden: true });
     await press(page, '#batchReviewBack');
   }
@@ -138,7 +141,7 @@ export default {
     await press(page, '#batchStart');
     await chooseModel(page, 'shiguang-story', '720p', 5);
     await says(page, '#batchNotice', '第 1 镜：');
-    await settleNames(page);
+    await choosePictures(page);
     await page.select('#batchFallback', `${BACKUP} 720p`);
     await press(page, '#batchStart');
     await chooseModel(page, MODEL, '720p', 5);

@@ -5,13 +5,13 @@ import { money } from '../../app/rules/prices.ts';
 import { enter, gone, MARKUP, openPhone, shows, showsAsText, signInOnPhone } from '../console-steps.ts';
 import type { Journey } from '../journey.ts';
 
-const FINGER = 40;
+const MIN_BUTTON_HEIGHT = 40;
 
 /** Taps a button where a finger would, once the page takes input again. */
 async function tap(page: Frame, text: string, within = ''): Promise<void> {
   await gone(page, '.phone:disabled, dialog.is-closing');
   const button = await page.waitForSelector(`${within} button::-p-text(${text})`, { visible: true });
-  assert(button && ((await button.boundingBox())?.height ?? 0) >= FINGER, `"${text}" is too small for a finger`);
+  assert(button && ((await button.boundingBox())?.height ?? 0) >= MIN_BUTTON_HEIGHT, `"${text}" is too small for a finger`);
   await button.tap();
   const overflows = () =>
     [document.documentElement, ...document.querySelectorAll('main')].some(box => box.scrollWidth > box.clientWidth);

@@ -30,7 +30,7 @@ const findsAll = (app: App) =>
   });
 
 /** Orders a video for each project, and waits until it is saved in that project's folder. */
-async function landIn(app: App, account: string, folders: Record<string, string>): Promise<void> {
+async function orderVideosInto(app: App, account: string, folders: Record<string, string>): Promise<void> {
   const counts = Object.values(folders).map(folder => [join(account, folder), videosIn(join(account, folder)).length] as const);
   // Let the cloud make the videos at once: if a video isn't ready, the program asks again only after a while.
   app.cloud.clock.speed = 5000;
@@ -48,7 +48,7 @@ export default {
     for (const id of ['river', 'hill', 'road']) await makeProject(app, id);
     const account = realpathSync(accountIn(app.library));
     const at = (name: string) => join(account, name);
-    await landIn(app, account, { river: 'river', hill: 'hill', road: 'road' });
+    await orderVideosInto(app, account, { river: 'river', hill: 'hill', road: 'road' });
 
     await app.quit();
     renameSync(at('river'), at('第一季'));
@@ -68,7 +68,7 @@ export default {
     await makeProject(app, 'stream', 'river');
     renameSync(at('hill'), at('山'));
     renameSync(at('road'), at('hill'));
-    await landIn(app, account, { river: '定稿', stream: 'river', hill: '山', road: 'hill' });
+    await orderVideosInto(app, account, { river: '定稿', stream: 'river', hill: '山', road: 'hill' });
     assert.deepEqual(
       readdirSync(account)
         .filter(name => !name.includes('.'))
@@ -85,7 +85,7 @@ export default {
     app.desktop.answer('找不到素材库', '选择其他位置');
     app.desktop.answer('选择素材库的位置', films);
     await app.start();
-    await landIn(app, moved, { river: '终稿' });
+    await orderVideosInto(app, moved, { river: '终稿' });
     tell('library and project renamed together: both were found');
 
     await app.quit();
@@ -96,7 +96,7 @@ export default {
     const brought = accountIn(other.library);
     renameSync(join(brought, '山'), join(brought, '远山'));
     await other.start();
-    await landIn(other, brought, { river: '终稿', hill: '远山' });
+    await orderVideosInto(other, brought, { river: '终稿', hill: '远山' });
     tell(
       'put in place of the library on a computer with another home folder: all works were found, and new ones were saved there',
     );

@@ -35,10 +35,10 @@ const current = (page: Frame) => page.evaluate(() => window.DaveduProjects?.curr
 const names = (page: Frame) => page.$$eval('.project-card h3', headings => headings.map(heading => heading.textContent));
 
 /** Waits until no dialog is open. A closing dialog still covers the page for a moment. */
-const leftAlone = (page: Frame) => page.waitForFunction(() => !document.querySelector('dialog[open]'));
+const dialogsClosed = (page: Frame) => page.waitForFunction(() => !document.querySelector('dialog[open]'));
 
 async function create(page: Frame, name: string) {
-  await leftAlone(page);
+  await dialogsClosed(page);
   await page.click('[data-create-project]');
   const field = await page.waitForSelector('#projectCreateDialog input');
   if (name) await field?.type(name);
@@ -108,7 +108,7 @@ async function survivesLostAnswer(app: App, page: Frame, { tell }: Traveller) {
   await app.reload();
   const desk = await app.open('/#projects');
   await desk.waitForSelector('.project-card');
-  await leftAlone(desk);
+  await dialogsClosed(desk);
   await desk.click('[data-create-project]');
   await says(desk, STATUS, '上次创建未确认，请使用原名称重试。');
   await desk.click('#projectCreateDialog .primary');
@@ -129,7 +129,7 @@ async function removes(app: App, desk: Frame, { tell }: Traveller) {
   await create(desk, '云中来信');
   await says(desk, STATUS, '连接中断，请重试');
   await app.page.keyboard.press('Escape');
-  await leftAlone(desk);
+  await dialogsClosed(desk);
   await desk.evaluate(() => window.DaveduProjects?.refresh());
   await desk.click('.project-card [aria-label="更多操作：云中来信"]');
   await (await desk.waitForSelector('.menu .removes'))?.click();

@@ -9,7 +9,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { Validator } from '@seriousme/openapi-schema-validator';
 import { createIdentity } from '../../app/shell/certificate.ts';
-import { answerOver } from '../../cloud/remote.ts';
+import { answerHttpRequest } from '../../cloud/remote.ts';
 import { cloudHash, downloadFolder, fill, hashOf, press, says } from '../finished-videos.ts';
 import { cloudOrigin } from '../harness.ts';
 import type { Journey } from '../journey.ts';
@@ -68,7 +68,7 @@ export default {
 
     const identity = createIdentity(Date.now(), 'localhost');
     const server = createServer(identity, (incoming, outgoing) =>
-      answerOver(incoming, outgoing, app.cloud.fetch, cloudOrigin + incoming.url),
+      answerHttpRequest(incoming, outgoing, app.cloud.fetch, cloudOrigin + incoming.url),
     );
     await once(server.listen(0, '127.0.0.1'), 'listening');
     try {

@@ -31,7 +31,7 @@ async function openAssets(app: App, project: string): Promise<Frame> {
   return page;
 }
 
-async function furnish(app: App, project: string): Promise<Frame> {
+async function createProjectWithAssets(app: App, project: string): Promise<Frame> {
   const projectAssets = CAST.map(
     ([kind, name]): StudioAsset => ({
       id: kind,
@@ -90,7 +90,7 @@ export default {
     const kills = await startKills(traveller, { as: 'demo' });
     const { app } = kills;
     let project = 'reloaded';
-    let page = await furnish(app, project);
+    let page = await createProjectWithAssets(app, project);
 
     // The cloud takes every order, but the page gets no reply.
     const unanswered = app.cloud.arm('drop-after', { match: CREATE, times: CAST.length });
@@ -103,7 +103,7 @@ export default {
       moments: MOMENTS,
       async prepare({ number }) {
         project = `killed-${number}`;
-        page = await furnish(app, project);
+        page = await createProjectWithAssets(app, project);
       },
       work: () => generate(page),
       async resume() {

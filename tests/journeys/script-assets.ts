@@ -36,7 +36,7 @@ const SECOND = [
   '△ 裴少卿横刀拦住沈青梧。\n裴少卿：十年了，你还是走这条街。\n沈青梧：让开。\n',
 ];
 /** What each shot must get. A name in quoted speech adds nothing, and a scene counts for all shots under its heading. */
-const BOUND = [
+const EXPECTED_ASSETS = [
   ['沈青梧', '沈青梧音色', '临江客栈', '灯笼'],
   ['陆无声', '临江客栈'],
   ['陆无声负伤版', '灯市长街'],
@@ -210,7 +210,7 @@ export default {
     await cardsShow(page, 'saved', 7);
     await page.waitForSelector('#studioBatch.primary');
     await handOver(page);
-    await app.until(async () => (await storedBatch(page))?.shots.length === BOUND.length);
+    await app.until(async () => (await storedBatch(page))?.shots.length === EXPECTED_ASSETS.length);
 
     // A draft that fails this check could not be restored from its own backup.
     validateStudioState(await storedDraft(page, PROJECT), PROJECT);
@@ -219,7 +219,7 @@ export default {
     const batch = await storedBatch(page);
     assert.deepEqual(
       batch?.shots.map(shot => shot.selection?.map(item => item.assetId).sort()),
-      BOUND.map(names => names.map(itemOf).sort()),
+      EXPECTED_ASSETS.map(names => names.map(itemOf).sort()),
     );
     assert.deepEqual(batch?.voiceRoles, { [itemOf('沈青梧音色') ?? '']: '沈青梧' });
     assert.deepEqual(batch?.shots[0]?.styleRef, { id: 'period', version: 1 });
@@ -232,7 +232,7 @@ export default {
       'a picture is not once in the folder',
     );
     tell(
-      `${found.length} assets, ${made.length} paid pictures, ${BOUND.length} shots handed over with their pictures and voices`,
+      `${found.length} assets, ${made.length} paid pictures, ${EXPECTED_ASSETS.length} shots handed over with their pictures and voices`,
     );
   },
 } satisfies Journey;

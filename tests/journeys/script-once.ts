@@ -12,8 +12,8 @@ import { handSplit, NOVEL, openScript, press, storeDraft, storedDraft } from '..
 
 const PAID = { method: 'POST', path: /\/script-assets\/(storyboard|extract)$/ };
 /** Only paid requests have this header; the same path also serves the model lists. */
-const STREAMED = 'x-script-progress';
-const SENT = { ...PAID, holds: (request: Request) => request.headers.has(STREAMED) };
+const PROGRESS_HEADER = 'x-script-progress';
+const SENT = { ...PAID, holds: (request: Request) => request.headers.has(PROGRESS_HEADER) };
 const REREAD = { method: 'GET', path: /\/script-assets\/requests\// };
 const RESUBMIT = '沿用原编号提交';
 
@@ -71,7 +71,7 @@ const DESCRIPTIONS: Work = {
   finished: ({ shots = [] }) => (shots.every(shot => shot.generatedInstructions) ? shots.map(shot => shot.text) : undefined),
 };
 /** These works store and send their requests in the same way. So they share the moments: each round runs one of them. */
-const ALIKE = [ADAPTATION, EXTRACTION, SPLIT];
+const SIMILAR_WORKS = [ADAPTATION, EXTRACTION, SPLIT];
 
 const NEW_REQUEST: StoreMatch = { database: databases.novelDrafts, holds: row => JSON.stringify(row).includes('"request":') };
 const NEW_ANSWER: StoreMatch = {
@@ -171,7 +171,7 @@ export default {
     await kills.run({
       moments: MOMENTS,
       async prepare({ number, moment }) {
-        const work = moment.includes('descriptions') ? DESCRIPTIONS : ALIKE[(number - 1) % ALIKE.length]!;
+        const work = moment.includes('descriptions') ? DESCRIPTIONS : SIMILAR_WORKS[(number - 1) % SIMILAR_WORKS.length]!;
         const [first] = [MOMENTS[moment]].flat();
         Object.assign(first!, { skip: randomInt(work.pieces) });
         round = await prepare(app, `killed-${number}`, work);
@@ -196,9 +196,9 @@ export default {
     const cuts = Math.max(CUTS.length, Math.ceil(traveller.times / 3));
     for (let index = 0; index < cuts; index++) {
       const cut = CUTS[index % CUTS.length]!;
-      round = await prepare(app, `cut-${index}`, ALIKE[(index + Math.floor(index / 3)) % 3]!);
+      round = await prepare(app, `cut-${index}`, SIMILAR_WORKS[(index + Math.floor(index / 3)) % 3]!);
       await app.cloud.log.quiet(200);
-      const armed = app.cloud.arm(cut, { match: { header: STREAMED }, at: randomInt(1, 300) });
+      const armed = app.cloud.arm(cut, { match: { header: PROGRESS_HEADER }, at: randomInt(1, 300) });
       await press(round.page, round.work.button);
       await kills.until(() => armed.used > 0);
       // Keep the connection broken while the page tries a few times to read the answer.

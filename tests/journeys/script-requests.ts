@@ -97,7 +97,7 @@ async function olderDraft(app: App): Promise<void> {
 }
 
 /** Lets the model replace the user's own storyboard while characters are being extracted, and restores it afterwards. */
-async function splitAnewAndRestore(app: App): Promise<void> {
+async function splitAgainAndRestore(app: App): Promise<void> {
   const own = handSplit(Array.from({ length: 7 }, (_, night) => `第${night + 1}夜\n${NOVEL}\n`));
   for (const shot of own.shots ?? []) Object.assign(shot, { prompt: `我写的${shot.title}`, edited: true });
   await storeDraft(app, 'own', [own]);
@@ -177,7 +177,7 @@ export default {
     await olderDraft(app);
     tell('a draft of the first version was opened, its answer was fetched, and the draft could be restored as it was');
 
-    await splitAnewAndRestore(app);
+    await splitAgainAndRestore(app);
     tell('the user’s own storyboard was restored after the model had replaced it, and no unfinished request was paid for again');
   },
 } satisfies Journey;

@@ -28,7 +28,7 @@ const LONG = `第一章 长路\n${`${STORY}\n`.repeat(200)}`.slice(0, 16_000);
 const HALF = LONG.indexOf('\n', 8000) + 1;
 const DIVIDED = `${LONG.slice(0, HALF)}第二章 归途\n${LONG.slice(HALF)}`;
 
-async function packed(app: App, name: string, files: Record<string, BlobPart>): Promise<string> {
+async function makeZip(app: App, name: string, files: Record<string, BlobPart>): Promise<string> {
   const entries = Object.entries(files).map(([name, data]) => ({ name, data: new Blob([data]) }));
   return homeFile(app, name, new Uint8Array(await (await writeZip(entries, { tooLarge: '' })).arrayBuffer()));
 }
@@ -41,7 +41,7 @@ function wordFile(app: App, paragraphs: string[], box: string): Promise<string> 
   const names =
     'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"';
   const body = paragraphs.map((text, index) => paragraph(text, index === 1 ? boxed : '')).join('');
-  return packed(app, '渡口.docx', { 'word/document.xml': `<w:document ${names}><w:body>${body}</w:body></w:document>` });
+  return makeZip(app, '渡口.docx', { 'word/document.xml': `<w:document ${names}><w:body>${body}</w:body></w:document>` });
 }
 
 async function importText(page: Frame, file: string): Promise<void> {
@@ -68,7 +68,7 @@ async function toStoryboard(page: Frame): Promise<void> {
 async function choosePrompt(app: App, page: Frame): Promise<void> {
   const companion = Uint8Array.of(0, 5, 22, 7);
   const files = { '改编/规则.txt': '多写动作。', '__MACOSX/改编/._规则.txt': companion, '__MACOSX/._改编.zip': companion };
-  await chooseFile(page, '.adaptation input[type="file"]', await packed(app, '规则.zip', files));
+  await chooseFile(page, '.adaptation input[type="file"]', await makeZip(app, '规则.zip', files));
   await shows(page, '#promptFilePicker [role="status"]', '文本正文');
   await press(page, '#promptFilePicker button', '使用所选提示词');
 }

@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { routes } from '../../app/rules/routes.ts';
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
 import { createClock } from '../../cloud/core/clock.ts';
-import { DRAFT, sentTurns, write } from '../chat-steps.ts';
+import { DRAFT_FIELD, sentTurns, write } from '../chat-steps.ts';
 import { customerSteps } from '../customer-steps.ts';
 import type { App } from '../harness.ts';
 import { CREATE, compose, openImages } from '../image-page.ts';
@@ -64,7 +64,7 @@ async function startWork(app: App): Promise<void> {
   app.cloud.arm('studio.slow');
   const chat = await app.open(`/chat?project=${PROJECT.id}`);
   await chat.waitForSelector('#chatModel:not([aria-label$="：选择模型"])');
-  await write(chat, DRAFT, `${SECRET}，讲什么？`);
+  await write(chat, DRAFT_FIELD, `${SECRET}，讲什么？`);
   await press(chat, '#chatSend');
   await app.until(() => sentTurns(app).length === 1);
 }

@@ -22,7 +22,7 @@ async function order(app: App, projectId: string): Promise<void> {
 }
 const videosIn = (project: string) => readdirSync(join(project, '视频')).filter(name => !name.startsWith('.'));
 
-async function atOnce(what: string, work: () => Promise<unknown>): Promise<number> {
+async function assertNotDelayed(what: string, work: () => Promise<unknown>): Promise<number> {
   const began = performance.now();
   await work();
   const ms = Math.round(performance.now() - began);
@@ -60,15 +60,15 @@ export default {
       const change = app.request('PUT', '/api/library/projects/shared', { name: '共享' });
       await Promise.all([order(app, 'shared'), order(app, 'river')]);
       const times = [
-        await atOnce('the list', () => app.request('GET', '/api/library/projects?storage=local')),
-        await atOnce('another project', async () => assert.equal((await open('river')).status, 200)),
-        await atOnce('a new project', () => makeProject(app, 'hill')),
-        await atOnce('the list of all works', async () => {
+        await assertNotDelayed('the list', () => app.request('GET', '/api/library/projects?storage=local')),
+        await assertNotDelayed('another project', async () => assert.equal((await open('river')).status, 200)),
+        await assertNotDelayed('a new project', () => makeProject(app, 'hill')),
+        await assertNotDelayed('the list of all works', async () => {
           const { assets } = (await app.request('GET', '/api/desktop-local/results')).body;
           const states = assets.map(({ id, fileState }: { id: string; fileState: string }) => [id, fileState]);
           assert.deepEqual(Object.fromEntries(states), { 'lamp-shared': 'error', 'lamp-river': 'saved' });
         }),
-        await atOnce('the videos of another project', () =>
+        await assertNotDelayed('the videos of another project', () =>
           app.request('GET', '/api/desktop-local/project-results?projectId=river'),
         ),
       ];
@@ -79,7 +79,7 @@ export default {
       );
 
       assert.deepEqual([(await sharedOpens).status, (await change).status], [200, 503]);
-      await atOnce('another project afterwards', () => open('river'));
+      await assertNotDelayed('another project afterwards', () => open('river'));
       tell('the project on the share opened from its records; it could not be renamed');
     } finally {
       rmSync(sign);

@@ -7,7 +7,7 @@ import { basename, dirname, join } from 'node:path';
 import type { ElementHandle } from 'puppeteer-core';
 import { storedKeys } from '../../app/rules/stored-keys.ts';
 import { writeZip } from '../../app/rules/zip.ts';
-import { DRAFT, openChat } from '../chat-steps.ts';
+import { DRAFT_FIELD, openChat } from '../chat-steps.ts';
 import { agree, downloadFolder, filesIn, openProject, PROJECT, press, says } from '../finished-videos.ts';
 import { openImages } from '../image-page.ts';
 import type { Journey } from '../journey.ts';
@@ -137,7 +137,7 @@ export default {
     await says(video, '#editor', EDITED);
     for (const [route, field, open] of [
       ['image', '#imagePrompt', openImages],
-      ['chat', DRAFT, openChat],
+      ['chat', DRAFT_FIELD, openChat],
     ] as const) {
       const page = await open(app, PROJECT);
       await enter(page, field, '雨夜');

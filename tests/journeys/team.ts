@@ -15,7 +15,7 @@ const PLANS: Fault[][] = [
   ['signed-out'],
   ['drop-before'],
 ];
-const DRAWN: Fault[] = ['drop-before', 'drop-after', 'signed-out'];
+const RANDOM_FAULTS: Fault[] = ['drop-before', 'drop-after', 'signed-out'];
 const below = (count: number) => Math.floor(Math.random() * count);
 
 export default {
@@ -59,7 +59,7 @@ export default {
       const before = accounts.balanceOf(name);
       const amount = 1 + below(9);
       const change = before >= amount && below(2) ? -amount : amount;
-      const plan = PLANS[round] ?? Array.from({ length: below(4) }, () => DRAWN[below(DRAWN.length)]!);
+      const plan = PLANS[round] ?? Array.from({ length: below(4) }, () => RANDOM_FAULTS[below(RANDOM_FAULTS.length)]!);
       let button = await enter(name, change > 0 ? 'add' : 'deduct', amount);
       let pending = true;
       for (const fault of plan) {

@@ -6,7 +6,7 @@ import type { Frame } from 'puppeteer-core';
 import type { AppUpdateInfo } from '../../app/updates/index.ts';
 import { TEST_KEY } from '../../app/updates/installer/test-releases.ts';
 import { act, openCanvas } from '../canvas-page.ts';
-import { DRAFT, openChat } from '../chat-steps.ts';
+import { DRAFT_FIELD, openChat } from '../chat-steps.ts';
 import { chooseTab, enter, openConsole } from '../console-steps.ts';
 import { type App, cloudOrigin } from '../harness.ts';
 import { openImages } from '../image-page.ts';
@@ -38,10 +38,10 @@ const inField = (field: string) => ({
 /** The board with the typed text. Without a board, the canvas opens with the list of boards. */
 let board = '';
 /** Pages that save by themselves what is typed, a little later or when they are asked. */
-const WORK: Record<string, Work> = {
+const SAVING_PAGES: Record<string, Work> = {
   video: { open: openVideo, ...inField('#editor'), type: page => page.locator('#editor').fill(TYPED) },
   image: { open: app => openImages(app, PROJECT), ...inField('#imagePrompt') },
-  chat: { open: app => openChat(app, PROJECT), ...inField(DRAFT) },
+  chat: { open: app => openChat(app, PROJECT), ...inField(DRAFT_FIELD) },
   canvas: {
     ...inField('#boardName'),
     open: app => openCanvas(app, PROJECT, board),
@@ -116,9 +116,9 @@ async function update({ start, tell }: Traveller, installed: string, releases: s
     await app.start();
     assert.equal(await app.page.evaluate(async () => (await window.DaveduClientRelease!.info()).version), version);
   };
-  const assertKept = async (names = Object.keys(WORK)) => {
+  const assertKept = async (names = Object.keys(SAVING_PAGES)) => {
     for (const name of names) {
-      const { open, read } = WORK[name]!;
+      const { open, read } = SAVING_PAGES[name]!;
       const page = await open(app);
       await app.until(async () => (await read(page)) === TYPED);
     }
@@ -131,7 +131,7 @@ async function update({ start, tell }: Traveller, installed: string, releases: s
   for (const address of OTHERS) await app.open(address);
   await openConsole(app);
   await publish('1.4.0');
-  for (const { open, type } of Object.values(WORK)) await type(await open(app));
+  for (const { open, type } of Object.values(SAVING_PAGES)) await type(await open(app));
   assert.equal(await restart(app), '有尚未关闭的编辑弹窗。可以返回保存，或选择放弃未保存内容并更新。');
   assert(await isUsable(app));
   await press(script, 'dialog[open] .close');
@@ -139,7 +139,9 @@ async function update({ start, tell }: Traveller, installed: string, releases: s
   assert.equal(await restart(app), '');
   await openNew('1.4.0');
   await assertKept();
-  tell(`the restart was refused while a dialog was open; then the new version had all texts in ${Object.keys(WORK).join(', ')}`);
+  tell(
+    `the restart was refused while a dialog was open; then the new version had all texts in ${Object.keys(SAVING_PAGES).join(', ')}`,
+  );
 
   await publish('1.5.0');
   const host = app.page.mainFrame();

@@ -12,7 +12,7 @@ import { copyPickedFolder, inspectEpisode, pickOwnFolder, readSubtitles } from '
 import { customerSteps } from '../customer-steps.ts';
 import { frontalPortrait, lacksFaceData } from '../face-data.ts';
 import { filesIn } from '../finished-videos.ts';
-import { type App, HELPER } from '../harness.ts';
+import { type App, COMPILER_HELPER } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 import { filesBelow } from '../kills/index.ts';
 import { homeFile, shows } from '../script-steps.ts';
@@ -21,7 +21,7 @@ const NAME = '江上客';
 const PROJECT = '末班船';
 const LINES = ['船家，等一等！', '雨大，今夜不渡。', '我爹病了，等不到天亮。'] as const;
 /** Seconds in which the simulated voice gets louder and quieter once. A shorter sample may hit its quietest moment. */
-const SWELL = 0.18;
+const VOICE_PERIOD_SECONDS = 0.18;
 /** The words spoken in each shot; empty if nobody speaks. */
 const SHOTS = ['', LINES[0], '', LINES[1], LINES[2]];
 const NOVEL = [
@@ -57,7 +57,7 @@ async function topUp(app: App, { press, type }: Steps): Promise<void> {
   await press(page, '确认充值');
   const target = await app.browser.waitForTarget(one => one.url().startsWith(app.cloud.hosts.gateway));
   const cashier = (await target.asPage()).mainFrame();
-  await cashier.evaluate(HELPER);
+  await cashier.evaluate(COMPILER_HELPER);
   // The window closes after the payment, sometimes before the click returns.
   await cashier.click('#simulatePayment').catch(() => {});
   await shows(page, '#paymentScanTitle', '充值已到账');
@@ -255,7 +255,9 @@ export default {
     );
     // The voice must be heard exactly while its subtitle is shown.
     for (const { start, end, text } of cues) {
-      const heard = [start - 0.25, start + 0.15, end - 0.15, end + 0.25].map(time => toneAt(time, VOICE_HERTZ, SWELL) > 0.02);
+      const heard = [start - 0.25, start + 0.15, end - 0.15, end + 0.25].map(
+        time => toneAt(time, VOICE_HERTZ, VOICE_PERIOD_SECONDS) > 0.02,
+      );
       assert.deepEqual(heard, [false, true, true, false], `"${text}" at ${start} to ${end} s`);
     }
     tell(`they became an episode of ${pictureSeconds.toFixed(1)} s whose ${cues.length} subtitles are the story's own lines`);

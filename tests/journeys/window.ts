@@ -66,7 +66,7 @@ const answer = async (app: App, which: 'accept' | 'cancel') => {
 };
 
 /** The main process ignores a second question until it has the answer to the first. So repeats `act` until a question opens. */
-const asks = (app: App, act: () => Promise<unknown>) =>
+const repeatUntilAsked = (app: App, act: () => Promise<unknown>) =>
   app.until(async () => {
     await act();
     return app.page.waitForSelector('#siteConfirmDialog[open]', { timeout: 500 }).then(Boolean, () => false);
@@ -76,9 +76,9 @@ async function linksLeaveByTheBrowser(app: App, { tell }: Traveller) {
   const before = app.page.url();
   await follow(app, { href: 'https://elsewhere.example/a?b=1' });
   await answer(app, 'cancel');
-  await asks(app, () => follow(app, { href: 'https://elsewhere.example/new', target: '_blank' }));
+  await repeatUntilAsked(app, () => follow(app, { href: 'https://elsewhere.example/new', target: '_blank' }));
   await answer(app, 'accept');
-  await asks(app, () => app.page.evaluate(() => void window.open('https://elsewhere.example/script')));
+  await repeatUntilAsked(app, () => app.page.evaluate(() => void window.open('https://elsewhere.example/script')));
   await answer(app, 'accept');
   await app.until(() => app.desktop.opened().length === 2);
   assert.deepEqual(app.desktop.opened(), ['https://elsewhere.example/new', 'https://elsewhere.example/script']);
@@ -145,7 +145,7 @@ async function keysBelongToTheWindow(app: App, { tell }: Traveller) {
   await app.page.keyboard.press('F5');
   await answer(app, 'cancel');
   assert.equal(await app.page.evaluate(() => 'stays' in window), true);
-  await asks(app, () => app.page.keyboard.press('F5'));
+  await repeatUntilAsked(app, () => app.page.keyboard.press('F5'));
   await answer(app, 'accept');
   await app.page.waitForFunction(() => !('stays' in window) && document.readyState === 'complete');
   tell('eight steps of zoom stopped at the third level; F5 reloaded only after a yes');

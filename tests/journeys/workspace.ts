@@ -6,7 +6,7 @@ import type { Journey } from '../journey.ts';
 const ADDRESSES = ['/?project=a#home', '/chat?project=a', '/chat?project=b', '/canvas?project=a'];
 
 /** Gives the page something to lose: a draft, and a poll that asks the cloud again and again. */
-const settle = (frame: Frame, name: string) =>
+const addDraftAndPoll = (frame: Frame, name: string) =>
   frame.evaluate(name => {
     const draft = document.createElement('textarea');
     draft.id = 'draft';
@@ -33,7 +33,7 @@ export default {
         one => one !== page.mainFrame() && one.url().includes(wanted.pathname + wanted.search),
       );
       await page.waitForFunction(() => document.getElementById('workspaceLoading')?.hidden);
-      await settle(frame, address);
+      await addDraftAndPoll(frame, address);
       await frame.type('#draft', `草稿 ${address}`);
       frames.set(address, frame);
     }

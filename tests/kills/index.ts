@@ -48,10 +48,10 @@ export interface Kills {
 
 /** While a step is held, everything else goes on for this long. Work that wrongly doesn't wait for the step then overtakes it. */
 const OVERTAKE_MS = 250;
-const MOMENT_MS = 120_000;
-const RECOVERY_MS = 240_000;
+const MOMENT_TIMEOUT_MS = 120_000;
+const RECOVERY_TIMEOUT_MS = 240_000;
 const JUMP_MS = 5_000;
-const LOOK_MS = 40;
+const POLL_MS = 40;
 
 const never = new Promise<never>(() => {});
 
@@ -137,14 +137,14 @@ export async function startKills({ start, tell, times }: Traveller, options: App
     let late = Number.POSITIVE_INFINITY;
     let failure: { error: unknown } | undefined;
     const acting = act().then(
-      () => (late = Date.now() + MOMENT_MS),
+      () => (late = Date.now() + MOMENT_TIMEOUT_MS),
       error => (failure = { error }),
     );
     for (let look = 1; !(await isHit(mine)); look++) {
       if (failure) throw failure.error;
       if (Date.now() > late) break;
       if (Number.isFinite(late) && look % 4 === 0) await jump();
-      await pause(LOOK_MS);
+      await pause(POLL_MS);
     }
     const hit = Date.now() <= late;
     if (moment.kind !== 'state') await pause(OVERTAKE_MS);
@@ -179,11 +179,11 @@ export async function startKills({ start, tell, times }: Traveller, options: App
     app,
     now: () => Date.now() + ahead,
     async until(holds) {
-      const late = Date.now() + RECOVERY_MS;
+      const late = Date.now() + RECOVERY_TIMEOUT_MS;
       for (let look = 1; !(await holds()); look++) {
         assert(Date.now() < late, `Waited in vain for: ${holds}`);
         if (look % 4 === 0) await jump();
-        await pause(LOOK_MS);
+        await pause(POLL_MS);
       }
     },
     async run(plan) {

@@ -2,9 +2,9 @@
 import type { Box, MaskRectangle } from './types.ts';
 
 const VEIL_OPACITY = 0.95;
-const REACH = 4;
-const GAUSSIAN = Array.from({ length: 2 * REACH + 1 }, (_, index) => Math.exp(-((index - REACH) ** 2) / 8));
-const FEATHER = GAUSSIAN.map(weight => weight / GAUSSIAN.reduce((sum, one) => sum + one));
+const BLUR_RADIUS = 4;
+const GAUSSIAN = Array.from({ length: 2 * BLUR_RADIUS + 1 }, (_, index) => Math.exp(-((index - BLUR_RADIUS) ** 2) / 8));
+const BLUR_WEIGHTS = GAUSSIAN.map(weight => weight / GAUSSIAN.reduce((sum, one) => sum + one));
 
 /** The edges of these rectangles are inclusive. */
 export function paintBlackBars(pixels: Uint8Array, width: number, _height: number, rectangles: readonly Box[]): void {
@@ -35,14 +35,17 @@ function inRoundedBar({ x1, y1, x2, y2, radius = 1 }: MaskRectangle, x: number, 
 export function paintSoftBars(pixels: Uint8Array, width: number, height: number, rectangles: readonly MaskRectangle[]): void {
   for (const bar of rectangles) {
     const columns = bar.x2 - bar.x1;
-    const blurredRows = Float64Array.from({ length: columns * (bar.y2 - bar.y1 + 2 * REACH) }, (_, index) => {
+    const blurredRows = Float64Array.from({ length: columns * (bar.y2 - bar.y1 + 2 * BLUR_RADIUS) }, (_, index) => {
       const x = bar.x1 + (index % columns);
-      const y = mirror(bar.y1 - REACH + Math.floor(index / columns), height);
-      return FEATHER.reduce((sum, weight, k) => (inRoundedBar(bar, mirror(x + k - REACH, width), y) ? sum + weight : sum), 0);
+      const y = mirror(bar.y1 - BLUR_RADIUS + Math.floor(index / columns), height);
+      return BLUR_WEIGHTS.reduce(
+        (sum, weight, k) => (inRoundedBar(bar, mirror(x + k - BLUR_RADIUS, width), y) ? sum + weight : sum),
+        0,
+      );
     });
     for (let y = bar.y1; y < bar.y2; y++) {
       for (let x = bar.x1; x < bar.x2; x++) {
-        const blurred = FEATHER.reduce(
+        const blurred = BLUR_WEIGHTS.reduce(
           (sum, weight, k) => sum + weight * blurredRows[(y - bar.y1 + k) * columns + x - bar.x1]!,
           0,
         );

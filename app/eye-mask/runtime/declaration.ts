@@ -3,7 +3,7 @@ import { applyOrientation, decode } from './pictures.ts';
 import type { Box, Picture } from './types.ts';
 
 const SIZE = { width: 256, height: 80 };
-const TURNED = 3;
+const UPSIDE_DOWN = 3;
 let declaration: Promise<Picture> | undefined;
 
 /** Interpolates one channel between four pixels. Outside the picture, the pixels at its edge count. */
@@ -19,7 +19,7 @@ function sample({ pixels, width, height }: Picture, x: number, y: number, channe
 export async function rotateWithDeclaration(pixels: Uint8Array, width: number, height: number): Promise<Box> {
   const shorter = Math.min(width, height);
   if (shorter < 64) throw new Error('倒转并声明需要宽高至少 64 像素的图片');
-  pixels.set(applyOrientation(pixels, width, height, TURNED).pixels);
+  pixels.set(applyOrientation(pixels, width, height, UPSIDE_DOWN).pixels);
 
   declaration ??= decode(Buffer.from(DECLARATION_PICTURE, 'base64'), SIZE);
   const stamp = await declaration;

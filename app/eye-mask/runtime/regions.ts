@@ -5,10 +5,10 @@ type Point = { x: number; y: number };
 type Face = Point & { w: number; h: number; eyes: [Point, Point]; nose: Point; mouth: [Point, Point] };
 
 /** A vertical range, in heights of the face's box. */
-type Window = readonly [from: number, to: number];
-const WHOLE_FACE: Window = [-0.15, 1.15];
-const SOFT_EYES: Window = [-0.15, 0.65];
-const WINDOWS: Record<FaceRegion, Window> = { eyes: [-0.15, 0.7], mouth: [0.35, 1.15] };
+type HeightRange = readonly [from: number, to: number];
+const WHOLE_FACE: HeightRange = [-0.15, 1.15];
+const SOFT_EYES: HeightRange = [-0.15, 0.65];
+const REGION_RANGES: Record<FaceRegion, HeightRange> = { eyes: [-0.15, 0.7], mouth: [0.35, 1.15] };
 
 export const NOT_FOUND: Record<FaceRegion, string> = {
   eyes: '未能定位参考图片眼部，请换一张清晰图片',
@@ -22,10 +22,10 @@ function faceOf(row: FaceRow): Face {
   return { ...point(0), w: row[2]!, h: row[3]!, eyes: [point(4), point(6)], nose: point(8), mouth: [point(10), point(12)] };
 }
 
-const inWindow = ({ x, y }: Point, face: Face, [from, to]: Window) =>
+const isInRange = ({ x, y }: Point, face: Face, [from, to]: HeightRange) =>
   x >= face.x - 0.15 * face.w && x <= face.x + 1.15 * face.w && y >= face.y + from * face.h && y <= face.y + to * face.h;
 
-export const landmarkInFace = (point: Point, row: FaceRow): boolean => inWindow(point, faceOf(row), WHOLE_FACE);
+export const landmarkInFace = (point: Point, row: FaceRow): boolean => isInRange(point, faceOf(row), WHOLE_FACE);
 
 export function isFrontalFace(row: FaceRow): boolean {
   const { w, nose, eyes } = faceOf(row);
@@ -87,7 +87,7 @@ export function softBarRegions(faces: readonly FaceRow[], width: number, height:
     .sort((a, b) => b.w * b.h - a.w * a.h);
   return bySize.flatMap(face => {
     const { w, h } = face;
-    const kept = face.eyes.filter(eye => inWindow(eye, face, SOFT_EYES));
+    const kept = face.eyes.filter(eye => isInRange(eye, face, SOFT_EYES));
     if (!kept.length) return [];
     const span = spanOf(kept);
     const frontal = kept.length === 2 && span.across >= 0.18 * Math.max(w, 1) && span.down <= 0.2 * Math.max(h, 1);
@@ -103,7 +103,8 @@ export function softBarRegions(faces: readonly FaceRow[], width: number, height:
   });
 }
 
-const landmarksOf = (face: Face, region: FaceRegion) => face[region].filter(point => inWindow(point, face, WINDOWS[region]));
+const landmarksOf = (face: Face, region: FaceRegion) =>
+  face[region].filter(point => isInRange(point, face, REGION_RANGES[region]));
 
 /** Relative to the width and height of the face. */
 const THIN_BARS = {

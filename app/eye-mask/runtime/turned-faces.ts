@@ -15,10 +15,10 @@ const TURNED = { score: 0.9, gain: 0.015 };
 const DIRECTIONS = 12;
 const STEP_ANGLE = (2 * Math.PI) / DIRECTIONS;
 /** In steps: 8°. With a smaller tilt, a level bar still covers both eyes. */
-const TILTED = 8 / 30;
+const MIN_TILT_STEPS = 8 / 30;
 const isNearLevel = (step: number) => [0, 1, DIRECTIONS - 1].includes(step);
 const CUTOUT_TO_FACE = 2.2;
-const LOOK_SIDE = 160;
+const DETECTOR_SIDE = 160;
 
 /** A square of the picture around (x, y), turned until the head in it is upright. */
 interface Cutout {
@@ -49,12 +49,12 @@ export const scaledFace = ({ row, cutout: { x, y, side, angle } }: TurnedFace, f
 
 /** Returns the cut-out as a small picture. Areas outside the original picture are grey. */
 function cut({ pixels, width, height }: Picture, { x, y, side, angle }: Cutout): Uint8Array {
-  const seen = new Uint8Array(4 * LOOK_SIDE ** 2).fill(128);
-  const step = side / LOOK_SIDE;
+  const seen = new Uint8Array(4 * DETECTOR_SIDE ** 2).fill(128);
+  const step = side / DETECTOR_SIDE;
   const [across, down] = [Math.cos(angle) * step, Math.sin(angle) * step];
-  for (let row = 0, at = 0; row < LOOK_SIDE; row++) {
-    for (let column = 0; column < LOOK_SIDE; column++, at += 4) {
-      const [u, v] = [column + 0.5 - LOOK_SIDE / 2, row + 0.5 - LOOK_SIDE / 2];
+  for (let row = 0, at = 0; row < DETECTOR_SIDE; row++) {
+    for (let column = 0; column < DETECTOR_SIDE; column++, at += 4) {
+      const [u, v] = [column + 0.5 - DETECTOR_SIDE / 2, row + 0.5 - DETECTOR_SIDE / 2];
       const px = Math.floor(x + u * across - v * down);
       const py = Math.floor(y + u * down + v * across);
       if (px < 0 || py < 0 || px >= width || py >= height) seen[at + 3] = 255;
@@ -68,19 +68,22 @@ function cut({ pixels, width, height }: Picture, { x, y, side, angle }: Cutout):
  * Estimates the exact direction of a face between two steps: the top of a curve through three scores. Returns the distance from
  * the middle one, in steps.
  */
-function summit([before = 0, middle = 0, after = 0]: number[]): number {
+function peakOffset([before = 0, middle = 0, after = 0]: number[]): number {
   const bend = 2 * middle - before - after;
   return bend > 0 ? Math.max(-0.5, Math.min(0.5, (after - before) / (2 * bend))) : 0;
 }
 
 /** Returns undefined if the face is level, or if it is no face. */
-function lookAgain(picture: Picture, face: FaceRow): TurnedFace | undefined {
+function findTurnedFace(picture: Picture, face: FaceRow): TurnedFace | undefined {
   const [x = 0, y = 0, w = 0, h = 0] = face;
   const side = Math.ceil(CUTOUT_TO_FACE * Math.max(w, h));
   const look = (angle: number): TurnedFace => {
     const cutout = { x: x + w / 2, y: y + h / 2, side, angle };
-    const [row] = detectFaces(cut(picture, cutout), LOOK_SIDE, LOOK_SIDE, { scoreThreshold: LOWEST_SCORE, multiScale: false });
-    return { row: row ? scaled(row, side / LOOK_SIDE) : [], cutout };
+    const [row] = detectFaces(cut(picture, cutout), DETECTOR_SIDE, DETECTOR_SIDE, {
+      scoreThreshold: LOWEST_SCORE,
+      multiScale: false,
+    });
+    return { row: row ? scaled(row, side / DETECTOR_SIDE) : [], cutout };
   };
   const scoreOf = (seen: TurnedFace | undefined) => seen?.row[SCORE_INDEX] ?? 0;
   const isSure = face[SCORE_INDEX]! >= CLEAR_SCORE;
@@ -90,11 +93,11 @@ function lookAgain(picture: Picture, face: FaceRow): TurnedFace | undefined {
   const scores = looks.map(scoreOf);
   const best = scores.indexOf(Math.max(...scores));
   const isTurned = scores[best]! >= Math.max(TURNED.score, scores[0]! + TURNED.gain);
-  const guess = best + summit([-1, 0, 1].map(by => scores[(best + by + DIRECTIONS) % DIRECTIONS]!));
+  const guess = best + peakOffset([-1, 0, 1].map(by => scores[(best + by + DIRECTIONS) % DIRECTIONS]!));
   // A head with a small tilt scores nearly as high when examined as level, so `isTurned` misses it.
-  const isTilted = isNearLevel(best) && Math.min(Math.abs(guess), DIRECTIONS - guess) >= TILTED;
+  const isTilted = isNearLevel(best) && Math.min(Math.abs(guess), DIRECTIONS - guess) >= MIN_TILT_STEPS;
   if (!isTurned && !isTilted) return undefined;
-  const exact = look((guess + summit([-1, 0, 1].map(by => scoreOf(look((guess + by) * STEP_ANGLE))))) * STEP_ANGLE);
+  const exact = look((guess + peakOffset([-1, 0, 1].map(by => scoreOf(look((guess + by) * STEP_ANGLE))))) * STEP_ANGLE);
   if (scoreOf(exact) >= TURNED.score) return exact;
   return isTurned ? looks[best] : undefined;
 }
@@ -107,7 +110,7 @@ export function seeFaces(picture: Picture): SeenFaces {
   const seen: SeenFaces = { level: [], turned: [] };
   for (const row of detectFaces(picture.pixels, picture.width, picture.height, { scoreThreshold: LOWEST_SCORE })) {
     if (seen.turned.some(face => isOn(row, face))) continue;
-    const turned = lookAgain(picture, row);
+    const turned = findTurnedFace(picture, row);
     if (turned) seen.turned.push(turned);
     else if (row[SCORE_INDEX]! >= FACE_SCORE) seen.level.push(row);
   }

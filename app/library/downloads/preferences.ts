@@ -7,7 +7,7 @@ import { fileName, freeName, splitName } from '../../rules/file-names.ts';
 import type { DownloadPreferences } from '../../rules/manual-downloads.ts';
 import { objectOf } from '../../rules/records.ts';
 import { cut } from '../../rules/text.ts';
-import { readState, writeRecord } from '../../disk/record-file.ts';
+import { readIfIntact, writeRecord } from '../../disk/record-file.ts';
 
 interface PreferenceStore {
   readonly current: Readonly<DownloadPreferences>;
@@ -15,7 +15,7 @@ interface PreferenceStore {
 }
 
 export async function openPreferences(file: string, usualFolder: string): Promise<PreferenceStore> {
-  const { folder, askEveryTime } = objectOf(await readState<unknown>(file, null));
+  const { folder, askEveryTime } = objectOf(await readIfIntact<unknown>(file, null));
   const usable = typeof folder === 'string' && isAbsolute(folder) && typeof askEveryTime === 'boolean';
   let current = usable ? { folder, askEveryTime } : { folder: usualFolder, askEveryTime: true };
   return {

@@ -2,9 +2,9 @@
 import { lstat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { type DownloadStatus, manualDownloadKey } from '../../rules/manual-downloads.ts';
-import { newest } from '../../rules/queue.ts';
+import { newestWriter } from '../../rules/queue.ts';
 import { isObject } from '../../rules/records.ts';
-import { readState, writeRecord } from '../../disk/record-file.ts';
+import { readIfIntact, writeRecord } from '../../disk/record-file.ts';
 
 export interface DownloadEntry {
   state: 'downloading' | 'completed' | 'failed' | 'cancelled';
@@ -37,12 +37,12 @@ export class ManualDownloads {
 
   private constructor(file: string, origin: string) {
     this.origin = origin;
-    this.saving = newest(list => writeRecord(file, Object.fromEntries(list), { indent: 0 }));
+    this.saving = newestWriter(list => writeRecord(file, Object.fromEntries(list), { indent: 0 }));
   }
 
   static async open(file: string, origin: string): Promise<ManualDownloads> {
     const downloads = new ManualDownloads(file, origin);
-    const stored = await readState<unknown>(file, {});
+    const stored = await readIfIntact<unknown>(file, {});
     for (const [key, record] of Object.entries(isObject(stored) ? stored : {}))
       if (isObject(record)) downloads.records.set(key, { ...(record as unknown as ManualDownloadRecord), active: false });
     return downloads;

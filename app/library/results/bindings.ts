@@ -11,7 +11,7 @@ import { fieldOf } from '../../rules/task-reply.ts';
 import { objectOf, own, setOwn, stringOf } from '../../rules/records.ts';
 import { removeLeftovers } from '../leftovers.ts';
 import type { KnownProject } from '../media-library.ts';
-import { preparationStep, refusedWith } from '../preparation.ts';
+import { preparationStep, withStatus } from '../preparation.ts';
 import { validId } from '../storage.ts';
 import type { JournalStep, TaskJournal } from './journal.ts';
 import type { LocalResults } from './local-results.ts';
@@ -42,19 +42,19 @@ function asksForVideo(request: Request, body: unknown): boolean {
   return [fields, objectOf(fields['parameters'])].some(({ duration, ratio }) => Boolean(duration && ratio));
 }
 
-const BIND_WITHIN = 15_000;
-const FRESH_KEY = /^(?:web|canvas):j2:(\d{13}):[A-Za-z0-9-]{8,80}$/;
-const LONGEST_KEY_LIFE = 82_800_000;
+const BIND_WITHIN_MS = 15_000;
+const DATED_KEY = /^(?:web|canvas):j2:(\d{13}):[A-Za-z0-9-]{8,80}$/;
+const MAX_KEY_AGE_MS = 82_800_000;
 
 /** Whether this key is certainly not in the damaged journal: it was made in this run, and the cloud has never seen it. */
 async function isNewKey(local: LocalResults, owner: string, key: string, signal: AbortSignal): Promise<boolean> {
-  const madeAt = Number(FRESH_KEY.exec(key)?.[1] ?? Number.NaN);
+  const madeAt = Number(DATED_KEY.exec(key)?.[1] ?? Number.NaN);
   const age = Date.now() - madeAt;
-  if (!(madeAt >= local.startedAt && age >= 0 && age <= LONGEST_KEY_LIFE)) return false;
-  const limit = AbortSignal.any([signal, AbortSignal.timeout(BIND_WITHIN)]);
+  if (!(madeAt >= local.startedAt && age >= 0 && age <= MAX_KEY_AGE_MS)) return false;
+  const limit = AbortSignal.any([signal, AbortSignal.timeout(BIND_WITHIN_MS)]);
   const answer = await readNetwork(local, owner, lookupPath(key), limit).catch(error => {
     const { status } = objectOf(error);
-    throw error instanceof Error && typeof status === 'number' ? refusedWith(error, status) : error;
+    throw error instanceof Error && typeof status === 'number' ? withStatus(error, status) : error;
   });
   const { ok, state } = objectOf(answer);
   return ok === true && state === 'not_found' && !taskIdOf(answer);
@@ -86,34 +86,34 @@ export async function bindSubmission(local: LocalResults, request: Request, body
       const project = await findProject();
       const bound = own(bindings, key);
       if (bound && bound.projectId !== project.id) throw refused('同一视频任务不能改存到其他项目', 409);
-      if (!bound) setOwn(bindings, key, { ...newBinding(key, project, body), nextAt: Date.now() + BIND_WITHIN });
+      if (!bound) setOwn(bindings, key, { ...newBinding(key, project, body), nextAt: Date.now() + BIND_WITHIN_MS });
     },
     step,
   );
-  schedule(local, BIND_WITHIN);
+  schedule(local, BIND_WITHIN_MS);
 }
 
 // When a reply arrives
 
-interface Lesson {
+interface JournalUpdate {
   /** Whether the journal would change. */
   news(data: TaskJournal): boolean;
   learn(data: TaskJournal): void;
 }
 
-function teaches(row: LocalResultRow | undefined, reply: unknown): boolean {
+function changesRow(row: LocalResultRow | undefined, reply: unknown): boolean {
   const after = row && { ...row };
   applyStatus(after, reply);
   return !isDeepStrictEqual(after, row);
 }
 
 /** For the reply to a submission, or to a lookup by its key: connects the submission to its task. */
-const submitted = (key: string, reply: unknown): Lesson => ({
+const submitted = (key: string, reply: unknown): JournalUpdate => ({
   news({ results, bindings }) {
     const binding = own(bindings, key);
     const task = taskIdOf(reply);
     const known = rowOf({ results, bindings }, task);
-    return binding !== undefined && validId(task) && (!known || binding.taskId !== task || teaches(known, reply));
+    return binding !== undefined && validId(task) && (!known || binding.taskId !== task || changesRow(known, reply));
   },
   learn(data) {
     const binding = own(data.bindings, key);
@@ -122,21 +122,21 @@ const submitted = (key: string, reply: unknown): Lesson => ({
 });
 
 /** The state of tasks that the journal already follows. */
-function reported(tasks: readonly (readonly [id: string, reply: unknown])[]): Lesson {
+function reported(tasks: readonly (readonly [id: string, reply: unknown])[]): JournalUpdate {
   const followed = (data: TaskJournal) =>
     tasks.flatMap(([id, reply]) => {
       const row = rowOf(data, id);
       return row?.protocol === 2 ? [{ row, reply }] : [];
     });
   return {
-    news: data => followed(data).some(({ row, reply }) => teaches(row, reply)),
+    news: data => followed(data).some(({ row, reply }) => changesRow(row, reply)),
     learn(data) {
       for (const { row, reply } of followed(data)) applyStatus(row, reply);
     },
   };
 }
 
-function lessonOf(request: Request, url: URL): ((reply: unknown) => Lesson) | undefined {
+function journalUpdateFor(request: Request, url: URL): ((reply: unknown) => JournalUpdate) | undefined {
   if (inClass(request, 'videoSubmission'))
     return reply => submitted(request.headers.get(HEADER_NAMES.idempotencyKey) ?? '', reply);
   if (url.pathname === '/api/user/video-submission') return reply => submitted(url.searchParams.get('key') ?? '', reply);
@@ -157,26 +157,31 @@ export async function observe(local: LocalResults, request: Request, reply: Resp
   const url = urlOf(request);
   if (url.origin !== library.origin) return;
   const upscales = request.method === 'GET' && url.pathname === '/api/user/video-upscales';
-  const lesson = lessonOf(request, url);
-  if (!upscales && !lesson) return;
+  const updateOf = journalUpdateFor(request, url);
+  if (!upscales && !updateOf) return;
 
   // Copy the reply before waiting for anything: once the page has read it, it can't be copied any more.
   const body = await peekJson(reply);
   if (body === undefined || local.closed) return;
-  const learned = learn(local, owner, body, lesson).finally(() => local.learning.delete(learned));
+  const learned = updateJournal(local, owner, body, updateOf).finally(() => local.learning.delete(learned));
   local.learning.add(learned);
   return learned;
 }
 
-async function learn(local: LocalResults, owner: string, body: unknown, lesson: ((reply: unknown) => Lesson) | undefined) {
+async function updateJournal(
+  local: LocalResults,
+  owner: string,
+  body: unknown,
+  getUpdate: ((reply: unknown) => JournalUpdate) | undefined,
+) {
   local.library.assertOwner(owner);
-  if (!lesson) {
+  if (!getUpdate) {
     const { ok, jobs, optionalJobs } = objectOf(body);
     if (ok !== true || !Array.isArray(jobs)) return;
     await local.observeUpscales(owner, jobs);
     return local.observeOptionalUpscales(owner, Array.isArray(optionalJobs) ? optionalJobs : []);
   }
-  const { news, learn } = lesson(body);
+  const { news, learn } = getUpdate(body);
   if (news((await local.snapshot(owner)).data)) await local.mutate(owner, learn);
   schedule(local);
 }

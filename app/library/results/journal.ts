@@ -10,7 +10,7 @@ import { isObject, objectOf, own } from '../../rules/records.ts';
 import { saveFailure } from '../../rules/save-failures.ts';
 import { assignWorkNumbers } from '../../rules/work-numbers.ts';
 import { CONTINUATION_FILE, JOURNAL_FILE, replaceJournal } from '../journal-backups.ts';
-import { parsedOnce, parseRecord } from '../../disk/record-file.ts';
+import { recordCache, parseRecord } from '../../disk/record-file.ts';
 import { recordPieces } from '../record-pieces.ts';
 import { atomicJson, exists, jsonFile, type LibraryStorage } from '../storage.ts';
 import type { LocalResultRow, ResultRecords, SubmissionBinding } from './rows.ts';
@@ -78,7 +78,7 @@ const hasBackup = async (file: string): Promise<boolean> =>
 /** Continuation files that are being created. Several readers may find the damage at the same time, but only one file is made. */
 const creations = new Map<string, Promise<JournalHandle>>();
 
-async function continueBeside(library: Library, owner: string, file: string, continuation: string): Promise<JournalHandle> {
+async function createContinuation(library: Library, owner: string, file: string, continuation: string): Promise<JournalHandle> {
   library.assertOwner(owner);
   if (await exists(continuation)) return readContinuation(continuation);
   const bytes = await readFile(file);
@@ -114,7 +114,7 @@ export async function readJournal(library: Library, owner: string): Promise<Jour
   }
   let creation = creations.get(continuation);
   if (!creation) {
-    creation = continueBeside(library, owner, file, continuation).finally(() => creations.delete(continuation));
+    creation = createContinuation(library, owner, file, continuation).finally(() => creations.delete(continuation));
     creations.set(continuation, creation);
   }
   // A copy, because each caller may change what it gets.
@@ -172,7 +172,7 @@ function changed<T extends Entry>(now: Record<string, T>, before: Readonly<Recor
 }
 
 export function openJournals(library: Library): Journals {
-  const parsed = parsedOnce<JournalHandle>();
+  const parsed = recordCache<JournalHandle>();
   /** Journals that this program has written: their work numbers are up to date. */
   const numbered = new WeakSet<TaskJournal>();
 

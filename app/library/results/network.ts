@@ -33,5 +33,5 @@ export async function readNetwork(
 export const lookupPath = (key: string): string => `/api/user/video-submission?${new URLSearchParams({ key })}`;
 
 /** Which of these tasks the cloud upscales. */
-export const upscaleList = (tasks: readonly string[]): string =>
+export const upscalesPath = (tasks: readonly string[]): string =>
   `/api/user/video-upscales?${new URLSearchParams({ ids: tasks.join(',') })}`;

@@ -9,7 +9,7 @@ import { backOff } from '../../rules/waits.ts';
 import { cleanTaskNo } from '../../rules/work-numbers.ts';
 import { cloudRequest } from '../api.ts';
 import type { LocalResults } from './local-results.ts';
-import { readNetwork, upscaleList } from './network.ts';
+import { readNetwork, upscalesPath } from './network.ts';
 import { applyStatus, type LocalResultRow, never } from './rows.ts';
 
 const POLL_AGAIN_MS = 15_000;
@@ -18,13 +18,13 @@ const DISK_TRIES = 5;
 const DISK_AGAIN_MS = 1_800_000;
 
 const ENDED = ['saved', 'discarded', 'expired', 'generation_failed'];
-const OPTIONAL_NUMBER = /^超分\d{1,12}(?:\(\d{1,6}\))?(?:-\d{1,6})?$/;
+const OPTIONAL_UPSCALE_NAME = /^超分\d{1,12}(?:\(\d{1,6}\))?(?:-\d{1,6})?$/;
 
 /** The name that a finished file gets: its number, if it has one. */
 function numberedName(row: LocalResultRow): string {
   if (!row.optionalUpscaleId) return row.workNo || cleanTaskNo(row.taskNo);
   const name = row.workNo || row.name;
-  return OPTIONAL_NUMBER.test(name) ? name : '';
+  return OPTIONAL_UPSCALE_NAME.test(name) ? name : '';
 }
 
 function nextTry(failure: SaveFailure, attempts: number, retryAfter: number): number {
@@ -54,7 +54,7 @@ export async function processRow(
   /** Whether this video is the one to save. If the cloud upscales it, the upscaled one is saved instead. */
   const isFinalVideo = async ({ taskId }: LocalResultRow): Promise<boolean> => {
     stage = 'check_delivery';
-    const answer = objectOf(await readNetwork(local, owner, upscaleList([taskId]), signal));
+    const answer = objectOf(await readNetwork(local, owner, upscalesPath([taskId]), signal));
     const { ok, jobs, inactiveIds } = answer;
     if (ok !== true || !Array.isArray(jobs)) throw new SaveError('暂时无法确认最终成片');
     const inactive: unknown[] = Array.isArray(inactiveIds) ? inactiveIds : [];

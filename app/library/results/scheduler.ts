@@ -5,7 +5,7 @@
 import { own, objectOf } from '../../rules/records.ts';
 import type { TaskJournal } from './journal.ts';
 import type { LocalResults } from './local-results.ts';
-import { lookupPath, readNetwork, upscaleList } from './network.ts';
+import { lookupPath, readNetwork, upscalesPath } from './network.ts';
 import { attachTask, type LocalResultRow, never, taskIdOf } from './rows.ts';
 import { processRow } from './saving.ts';
 
@@ -227,7 +227,7 @@ class Pass {
     if (!rows.length) return;
     const asked = rows.map(row => row.taskId);
     try {
-      const answer = objectOf(await readNetwork(local, owner, upscaleList(asked), signal));
+      const answer = objectOf(await readNetwork(local, owner, upscalesPath(asked), signal));
       const { ok, jobs, inactiveIds, optionalJobs } = answer;
       if (ok !== true || !Array.isArray(jobs)) return;
       await local.observeUpscales(owner, jobs, asked, Array.isArray(inactiveIds) ? inactiveIds : []);

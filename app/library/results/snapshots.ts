@@ -5,9 +5,9 @@
 import { messageOf } from '../../rules/failure.ts';
 import { own } from '../../rules/records.ts';
 import { assignWorkNumbers, cleanTaskNo } from '../../rules/work-numbers.ts';
-import { type AssetVersion, type Catalog, dto, type LibraryAsset, pageText, pair } from '../asset.ts';
+import { type AssetVersion, type Catalog, dto, type LibraryAsset, pageText, pairKey } from '../asset.ts';
 import { versionsOf } from '../commit.ts';
-import { lookAt } from '../file-looks.ts';
+import { readFileInfo } from '../file-looks.ts';
 import type { MediaLibrary, TransferProgress } from '../media-library.ts';
 import { withPackage } from '../skill-files.ts';
 import { isMissing } from '../../disk/record-file.ts';
@@ -59,7 +59,7 @@ async function findFile(listing: Listing, asset: LibraryAsset, record: AssetVers
   let path = '';
   try {
     path = await library.resolveRecord(owner, record, asset, catalog, folders);
-    const { kind, size } = await lookAt(path);
+    const { kind, size } = await readFileInfo(path);
     if (kind === 'link') throw linkFailure();
     if (kind === 'file' && size === record.size) return { path, size };
     return { path, size: kind === 'file' ? size : 0, problem: 'incomplete' };
@@ -260,7 +260,7 @@ async function projectResult(listing: Listing, { results }: TaskJournal, row: Lo
     }
   }
   library.assertOwner(owner);
-  const transfer = library.resultTransfers.get(pair(owner, delivered.taskId));
+  const transfer = library.resultTransfers.get(pairKey(owner, delivered.taskId));
   const taskNo = cleanTaskNo(row.taskNo);
   const workNo = row.workNo ?? '';
   return {

@@ -14,7 +14,7 @@ import { schedule } from './scheduler.ts';
 const JOB_CHECK_MS = 15_000;
 const LIST_CHECK_MS = 60_000;
 
-const OPTIONAL_ID = /^up-[0-9a-f-]{36}$/;
+const OPTIONAL_UPSCALE_ID = /^up-[0-9a-f-]{36}$/;
 const PENDING_OPTIONAL = ['queued', 'submitting', 'processing', 'uncertain'];
 
 const attemptOf = (job: unknown): number => {
@@ -99,7 +99,7 @@ export async function observeOptionalUpscales(
   asked: readonly string[] = [],
 ): Promise<void> {
   local.library.assertOwner(owner);
-  const known = jobs.map(objectOf).filter(({ id }) => typeof id === 'string' && OPTIONAL_ID.test(id));
+  const known = jobs.map(objectOf).filter(({ id }) => typeof id === 'string' && OPTIONAL_UPSCALE_ID.test(id));
   const sources = new Set([...asked, ...known.map(job => stringOf(job['sourceTaskId']))]);
   if (sources.size)
     await local.mutate(owner, data => {

@@ -6,7 +6,7 @@ import { describe, expect, it } from 'vitest';
 import { allowedImageSource, createImageDelivery, IMAGE_STORE_ORIGIN } from './image-delivery.ts';
 import { readImageResult } from './image-reader.ts';
 import { transferPolicy } from './policy.ts';
-import { type Answer, badServer, ORIGIN, type ServeOptions, serve } from './test-server.ts';
+import { type Answer, testServer, ORIGIN, type ServeOptions, serve } from './test-server.ts';
 
 const RANGE = 131_072;
 const picture = randomBytes(5 * RANGE + 1);
@@ -17,7 +17,7 @@ const image = (file: Uint8Array, options: ServeOptions = {}) =>
   serve(file, { type: 'image/png', tag: `"${sha256(file)}"`, ...options });
 
 async function read(answers: Answer[], idleMs = 30_000) {
-  await using server = await badServer(...answers);
+  await using server = await testServer(...answers);
   const file = join(tmpdir(), `picture-${randomBytes(8).toString('hex')}`);
   const handle = await open(file, 'wx+');
   try {

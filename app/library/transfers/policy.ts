@@ -33,4 +33,4 @@ export function transferPolicy(options: Partial<TransferBudgets> = {}): Readonly
 }
 
 /** A long transfer may go on after each time limit if at least this much has arrived in it. */
-export const WORTH_GOING_ON = 8 * 1024 ** 2;
+export const MIN_PROGRESS_BYTES = 8 * 1024 ** 2;

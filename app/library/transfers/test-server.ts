@@ -8,7 +8,7 @@ export type Answer = (request: IncomingMessage, reply: ServerResponse) => unknow
 export const ORIGIN = 'https://cloud.test';
 
 /** Each request takes the next answer; the last one stays. */
-export async function badServer(...answers: Answer[]) {
+export async function testServer(...answers: Answer[]) {
   const asked: IncomingMessage['headers'][] = [];
   const server = createServer((request, reply) => {
     asked.push(request.headers);

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { saveFailure } from '../../rules/save-failures.ts';
-import { type Answer, badServer, ORIGIN, serve } from './test-server.ts';
+import { type Answer, testServer, ORIGIN, serve } from './test-server.ts';
 import { readVideoResult, type VideoReadEvent, type VideoReadOptions } from './video-reader.ts';
 
 const video = randomBytes(600_000);
@@ -12,7 +12,7 @@ const other = randomBytes(500_000);
 const sha256 = (data: Uint8Array) => createHash('sha256').update(data).digest('hex');
 
 async function read(answers: Answer[], options: Partial<VideoReadOptions> = {}) {
-  await using server = await badServer(...answers);
+  await using server = await testServer(...answers);
   const path = join(tmpdir(), `video-${randomBytes(8).toString('hex')}`);
   const handle = await open(path, 'wx+');
   const events: VideoReadEvent[] = [];

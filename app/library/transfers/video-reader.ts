@@ -17,7 +17,7 @@ import {
 } from '../../rules/save-failures.ts';
 import { GrowingFile, type ReadResult } from './growing-file.ts';
 import { pieces } from './pieces.ts';
-import { WORTH_GOING_ON } from './policy.ts';
+import { MIN_PROGRESS_BYTES } from './policy.ts';
 import { LARGEST_VIDEO } from './staged-media.ts';
 import { errorDetail, isMp4, readVideoRanges, STRONG_QUOTED } from './video-ranges.ts';
 
@@ -51,7 +51,7 @@ export interface VideoReadOptions {
 const USUAL_LIMITS = {
   /** A video may take as long as it needs, but enough of it has to arrive in each term. */
   termMs: 600_000,
-  leastPerTerm: WORTH_GOING_ON,
+  leastPerTerm: MIN_PROGRESS_BYTES,
   /** Two windows in a row below this rate, in bytes a second, count as slow. */
   slowWindowMs: 15_000,
   slowRate: 65_536,

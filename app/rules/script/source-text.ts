@@ -13,7 +13,7 @@ interface SourceSpan {
 }
 
 const SPAN_LENGTH = 240;
-const SHORTEST_MENDED = 8;
+const SHORTEST_CORRECTED = 8;
 
 const withoutSpace = (text: string) => text.replace(/\s/g, '');
 
@@ -31,7 +31,7 @@ function resolveIn(text: string, value: string): string | undefined {
   const exact = originalScriptQuote(text, value);
   if (exact !== undefined || !/[。.]$/.test(value)) return exact;
   const body = value.slice(0, -1);
-  const slice = withoutSpace(body).length >= SHORTEST_MENDED && !/\p{P}$/u.test(body) && originalScriptQuote(text, body);
+  const slice = withoutSpace(body).length >= SHORTEST_CORRECTED && !/\p{P}$/u.test(body) && originalScriptQuote(text, body);
   if (!slice) return undefined;
   for (let at = text.indexOf(slice); at >= 0; at = text.indexOf(slice, at + 1)) {
     const next = text.charAt(at + slice.length);

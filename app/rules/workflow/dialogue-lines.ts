@@ -14,8 +14,7 @@ export interface DialogueLine {
 
 const MOST_LINES = 500;
 const LONGEST_TEXT = 2000;
-/** How much longer than its interval a recording may be. */
-const OVERRUN_SECONDS = 0.03;
+const MAX_OVERRUN_SECONDS = 0.03;
 const ROUNDING = 1e-9;
 
 function problemsOf(line: Partial<DialogueLine>, earlier: Partial<DialogueLine>[]): string[] {
@@ -26,7 +25,7 @@ function problemsOf(line: Partial<DialogueLine>, earlier: Partial<DialogueLine>[
   if (audio) {
     const excess = audio.duration - (end - start);
     if (!Number.isFinite(audio.duration) || audio.duration <= 0) problems.push('音频时长无效');
-    if (excess > OVERRUN_SECONDS + ROUNDING) problems.push(`音频超出对白区间 ${excess.toFixed(2)} 秒`);
+    if (excess > MAX_OVERRUN_SECONDS + ROUNDING) problems.push(`音频超出对白区间 ${excess.toFixed(2)} 秒`);
     if (audio.text !== text) problems.push('台词已改，请重新配音或导入对应音频');
   }
   const overlaps = (other: Partial<DialogueLine>) => start < Number(other.end) && end > Number(other.start);

@@ -65,13 +65,13 @@ export interface AdaptationInput {
   promptPolicyVersion?: number;
 }
 
-const BY_INSTRUCTIONS = [
+const ADAPTATION_PROMPT = [
   '按 instructions 把当前 source 改编为剧本。前集摘要仅作上下文，不能代替本集原文；不预设目标时长。',
   '返回 JSON 对象：title（不超过 80 字）、script（完整、可编辑的剧本，不超过 12000 字）、',
   'summary（本集结束时的状态，不超过 2000 字）、notes（改编说明，不超过 2000 字，可为空）。',
 ].join('');
 
-const asScreenwriter = (hasTarget: boolean): string =>
+const screenwriterPrompt = (hasTarget: boolean): string =>
   [
     '你是编剧，把小说改编为可拍摄的中文短剧剧本，不是视频提示词，也不是分镜表。',
     '保留关键事件、人物关系与因果；可以压缩叙述，把心理活动改为表演。',
@@ -87,8 +87,8 @@ export function adaptationPayload(input: AdaptationInput, model: string): Comple
   const { text, instructions, episodeNumber, episodeCount, targetSeconds, previousSummary, storyBible, globalPlan = '' } = input;
   const system =
     input.promptPolicyVersion === PROMPT_POLICY_VERSION
-      ? PROMPT_PRIORITY + BY_INSTRUCTIONS
-      : asScreenwriter(Boolean(targetSeconds));
+      ? PROMPT_PRIORITY + ADAPTATION_PROMPT
+      : screenwriterPrompt(Boolean(targetSeconds));
   const order = {
     source: text,
     instructions,

@@ -1,7 +1,7 @@
 // The quick start's requests to the cloud. None of them creates or costs anything, and a pasted key isn't kept.
 import { Failure } from '../../rules/failure.ts';
 import { objectOf, stringOf } from '../../rules/records.ts';
-import { isOffline, ownWords, RequestFailure, request } from '../kit/request.ts';
+import { isOffline, messageInReply, RequestFailure, request } from '../kit/request.ts';
 import { type CatalogEntry, catalogModels } from './examples.ts';
 
 const KEY_REFUSALS: Record<number, string> = { 401: 'Key 无效、已停用或账号未获审核', 429: '请求过于频繁，请稍后检查' };
@@ -20,7 +20,7 @@ export async function readCatalog(owner: string): Promise<CatalogEntry[]> {
   const { data } = await request('/api/derodo/pricing?public_api=1', {
     owner,
     timeoutMs: 20_000,
-    message: reply => (objectOf(reply).code === 'desktop_network_error' ? ownWords(reply) : ''),
+    message: reply => (objectOf(reply).code === 'desktop_network_error' ? messageInReply(reply) : ''),
     fallback: status => `模型读取失败（HTTP ${status}），请重试`,
   });
   if (!Array.isArray(data)) throw new Failure('模型列表格式异常，请稍后重试');

@@ -10,7 +10,7 @@ import { Button } from '../kit/design/button.tsx';
 import { eachFrame } from '../kit/frames.ts';
 import { onRestart } from '../kit/page/restart.ts';
 import { publish } from '../kit/publish.ts';
-import { isOffline, ownWords, RequestFailure, request } from '../kit/request.ts';
+import { isOffline, messageInReply, RequestFailure, request } from '../kit/request.ts';
 import { SettingsForm } from './form.tsx';
 import { type EditorPage, PurposeEditor, type Reply } from './purpose-editor.ts';
 import { effectiveText, isPurpose, PURPOSES, type Purpose } from './settings.ts';
@@ -50,7 +50,7 @@ const page: EditorPage = {
         owner: user?.username,
         signal: session.signal,
         timeoutMs: 35_000,
-        message: ownWords,
+        message: messageInReply,
         fallback: '请求失败，请重试',
       };
       return await request<Reply>(path, { ...common, ...options });

@@ -8,7 +8,7 @@ import { ledgerText } from '../../rules/prices.ts';
 import { own } from '../../rules/records.ts';
 import { failed, MessageLine, NO_MESSAGE, SOURCE_LABELS } from '../kit/account/account-page.tsx';
 import { Button } from '../kit/design/button.tsx';
-import { ownWords, request } from '../kit/request.ts';
+import { messageInReply, request } from '../kit/request.ts';
 import { localTime } from '../kit/times.ts';
 
 interface BillingRecord {
@@ -87,7 +87,7 @@ async function load(reset: boolean): Promise<void> {
     const options = {
       signal: session.signal,
       timeoutMs: 60_000,
-      message: ownWords,
+      message: messageInReply,
       fallback: UNREADABLE,
       unreadableText: UNREADABLE,
     };

@@ -22,7 +22,7 @@ export async function sampleClip(number: number): Promise<Blob> {
 }
 
 /** Imports the sample clips into the editing page: once per load, and only if the page has no clips yet. */
-export async function layClips(page: Window): Promise<void> {
+export async function importSampleClips(page: Window): Promise<void> {
   const clips = await Promise.all([1, 2, 3].map(sampleClip));
   const editor = await until(() => page.RozudovuAutoEdit);
   await editor.ready;

@@ -6,7 +6,7 @@ import { storedKeys } from '../../rules/stored-keys.ts';
 import { announceLibraryChange } from '../kit/assets/library-signal.ts';
 import { database } from '../kit/database.ts';
 import { localMode } from '../kit/desktop.ts';
-import { heard, type PageMessage } from '../kit/page/frame-client.ts';
+import { workspaceMessage, type PageMessage } from '../kit/page/frame-client.ts';
 import { readAccount } from '../kit/projects/project-page.ts';
 import { request } from '../kit/request.ts';
 import { stored } from '../kit/stored.ts';
@@ -54,7 +54,7 @@ const add = (owner: string) => {
 };
 
 window.addEventListener('message', event => {
-  const message = heard<PageMessage>(event);
+  const message = workspaceMessage<PageMessage>(event);
   if (message?.type === 'owner' && typeof message.owner === 'string') add(message.owner);
 });
 readAccount().then(add, () => {});

@@ -1,7 +1,7 @@
 // The eight tours of the demonstration. Each opens a page of the workbench and fills in something to try. What the user has typed
 // is never overwritten.
 import { request } from '../kit/request.ts';
-import { layClips, until } from './clips.ts';
+import { importSampleClips, until } from './clips.ts';
 
 const PROJECT = 'demo-starlight';
 
@@ -37,7 +37,7 @@ async function fill(page: Window, selector: string, text: string): Promise<void>
 }
 
 /** Shows the first episode, or fills in the sample text if there is none. The page accepts a text only with an art style. */
-async function layScript(page: Window, script: string): Promise<void> {
+async function openSampleScript(page: Window, script: string): Promise<void> {
   const intake = await find<HTMLButtonElement>(page, '#studioScript');
   const first = page.document.querySelector<HTMLElement>('.episode');
   if (first) return first.click();
@@ -59,7 +59,7 @@ export const tours: readonly Tour[] = [
     key: 'workflow',
     title: '剧本 → 分镜 → 成片',
     text: '示例剧本已准备好，体验完整五步制作流程。',
-    start: async script => layScript(await openTour(`/novel-script.html?project=${PROJECT}`), script),
+    start: async script => openSampleScript(await openTour(`/novel-script.html?project=${PROJECT}`), script),
   },
   {
     key: 'video',
@@ -89,7 +89,7 @@ export const tours: readonly Tour[] = [
     key: 'editing',
     title: '自动剪辑',
     text: '自动载入三段样片，试试分析、时间线和导出。',
-    start: async () => layClips(await openTour('/auto-edit/materials')),
+    start: async () => importSampleClips(await openTour('/auto-edit/materials')),
   },
   {
     key: 'team',

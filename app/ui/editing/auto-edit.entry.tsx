@@ -1,8 +1,8 @@
 // Puts the editing page into its document and ties it to the window's events.
 import { render } from 'preact';
 import { onPageEvent } from '../../rules/events.ts';
-import { isDiscarding, onPageUpdate, onRestart } from '../kit/page/restart.ts';
-import { onOutOfSight } from '../kit/page/visible.ts';
+import { isDiscarding, allowPageUpdateWhen, onRestart } from '../kit/page/restart.ts';
+import { onWindowHidden } from '../kit/page/visible.ts';
 import { installProjects } from '../kit/projects/index.ts';
 import { isEmbedded } from './page/embedding.ts';
 import { createEditingPage, type EditingPage } from './page/page.ts';
@@ -10,14 +10,14 @@ import { publishWindowObjects } from './page/window-objects.ts';
 import { PageView } from './views/page-view.tsx';
 
 function listen({ shell, playback, cleanup, holdsWork, mayRestart }: EditingPage): void {
-  onOutOfSight(playback.onHidden);
+  onWindowHidden(playback.onHidden);
   onPageEvent(window, 'workspace:visibility', ({ active }) => active || playback.pauseAll());
   onPageEvent(window, 'workspace:session-end', cleanup);
   window.addEventListener('pagehide', cleanup);
   window.addEventListener('beforeunload', event => {
     if ((holdsWork() || shell.state.job) && !isDiscarding()) event.preventDefault();
   });
-  onPageUpdate(() => !shell.locked() && !holdsWork());
+  allowPageUpdateWhen(() => !shell.locked() && !holdsWork());
   onRestart(mayRestart);
 }
 

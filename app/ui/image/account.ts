@@ -3,7 +3,7 @@
 import { Failure } from '../../rules/failure.ts';
 import type { ImagePageAccount } from '../kit/contracts/image.ts';
 import { imageRequest } from '../kit/image-job.ts';
-import { latest } from '../kit/scope.ts';
+import { latestRunOnly } from '../kit/scope.ts';
 import type { Session } from './session.ts';
 
 const ACCOUNT_MS = 30_000;
@@ -21,7 +21,7 @@ interface AccountOptions {
 }
 
 export function createAccount({ session, onAsk, onLeave, onEnter, steps }: AccountOptions) {
-  const loads = latest();
+  const loads = latestRunOnly();
 
   function updateAccount(user: ImagePageAccount | null): void {
     const changed = (user?.username ?? '') !== session.owner;

@@ -5,8 +5,8 @@ import { onPageEvent } from '../../rules/events.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';
 import type { DaveduImageComposer } from '../kit/contracts/image.ts';
 import { installSecondaryChrome } from '../kit/page/page-chrome.tsx';
-import { isDiscarding, onPageUpdate, onRestart } from '../kit/page/restart.ts';
-import { onView, poll } from '../kit/page/visible.ts';
+import { isDiscarding, allowPageUpdateWhen, onRestart } from '../kit/page/restart.ts';
+import { onViewChange, poll } from '../kit/page/visible.ts';
 import { installProjects } from '../kit/projects/index.ts';
 import { publish } from '../kit/publish.ts';
 import { stored } from '../kit/stored.ts';
@@ -31,7 +31,7 @@ function listen(page: ImagePage): void {
   const load = () => void account.loadAccount();
   window.addEventListener('online', load);
   window.addEventListener('focus', () => performance.now() > OPENING_MS && load());
-  onView(shown => shown && load());
+  onViewChange(shown => shown && load());
   window.addEventListener('pagehide', () => isDiscarding() || composer.saveImageProjectDraft());
   onPageEvent(window, 'workspace:session-end', () => account.endSession());
   onPageEvent(window, 'davedu:project-change', ({ owner }) => owner === session.owner && page.projectChanged());
@@ -82,7 +82,7 @@ export function startImagePage({ embedded }: { embedded: boolean }): DaveduImage
   page.session.redraw();
   void page.account.loadAccount();
   startTimers(page);
-  onPageUpdate(page.isIdle);
+  allowPageUpdateWhen(page.isIdle);
   onRestart(page.prepareRestart);
   return bridge;
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { StudioImageEntry } from '../kit/contracts/image.ts';
-import { pass, startWorld } from '../../../tests/image-world.ts';
+import { passTime, startWorld } from '../../../tests/image-world.ts';
 
 const SCOPE = { owner: 'demo', projectId: 'inn', documentId: 'novel' };
 const entry = (key: string, more = {}): StudioImageEntry => ({ key, name: key, kind: 'character', prompt: '斗笠客', ...more });
@@ -12,7 +12,7 @@ test('a key gets only one job even if it is requested several times, and a faile
   const styleRef = { id: 'ink', version: 1 };
   const run = { ...SCOPE, ratio: '9:16', entries: [entry('a', { styleRef }), entry('b'), entry('b')] };
   await bridge.generateStudioAssets(run);
-  await pass();
+  await passTime();
   const [failed] = await bridge.generateStudioAssets(run);
   expect(world.orders().map(({ body }) => body)).toMatchObject([
     { styleRef, stylePurpose: 'character', ratio: '9:16' },
@@ -22,7 +22,7 @@ test('a key gets only one job even if it is requested several times, and a faile
   const retry = { ...SCOPE, ids: [failed?.id ?? ''] };
   expect(await bridge.retryStudioImages(retry)).toEqual({ retried: 1, failed: [], cancelled: false });
   expect((await bridge.retryStudioImages(retry)).retried).toBe(0);
-  await pass();
+  await passTime();
   expect(bridge.studioResults('novel').map(({ key, error }) => [key, Boolean(error)])).toEqual([
     ['a', true],
     ['a', false],
@@ -38,11 +38,11 @@ test('two frames that show one script pay for a picture once, and for its retry 
   const run = { ...SCOPE, ratio: '9:16', entries: [entry('a')] };
   const atOnce = await Promise.allSettled(frames.map(({ bridge }) => bridge.generateStudioAssets(run)));
   expect(atOnce).toMatchObject([{ status: 'fulfilled' }, { reason: { message: '生图正在提交或上传，请稍后' } }]);
-  await pass();
+  await passTime();
   const seen = [];
   for (const { bridge } of frames) seen.push(await bridge.generateStudioAssets(run));
   expect([seen[0]?.map(({ id }) => id), world.orders().length]).toEqual([seen[1]?.map(({ id }) => id), 1]);
-  await pass(5000);
+  await passTime(5000);
   const ids = seen.flat().map(({ id }) => id);
   const retried = [];
   for (const { bridge } of frames) retried.push((await bridge.retryStudioImages({ ...SCOPE, ids })).retried);

@@ -8,7 +8,7 @@ import { changeDraft, remember } from './draft-change.ts';
 export const STORYBOARD_PATH = '/api/script-assets/storyboard';
 export const EXTRACT_PATH = '/api/script-assets/extract';
 const READ_MS = 35_000;
-const CREATIVE_MS = 270_000;
+const POST_MS = 270_000;
 
 export type Answer = Record<string, unknown>;
 
@@ -305,7 +305,7 @@ export interface PlainRequestOptions {
  * body again only when the user clicks, and ask `endsRequest` before it makes a new id.
  */
 export async function plainStudioRequest(path: string, body: object | undefined, options: PlainRequestOptions): Promise<Answer> {
-  const limit = AbortSignal.timeout(options.timeoutMs ?? (body ? CREATIVE_MS : READ_MS));
+  const limit = AbortSignal.timeout(options.timeoutMs ?? (body ? POST_MS : READ_MS));
   const signal = options.signal ? AbortSignal.any([options.signal, limit]) : limit;
   const reply = await fetch(path, {
     method: options.method ?? (body ? 'POST' : 'GET'),

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { ownWords, request } from './request.ts';
+import { messageInReply, request } from './request.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -35,7 +35,7 @@ it('streams a long text only to the library on this computer', async () => {
 it('fails with the message of the reply, and lets "ok: false" pass if the caller asks for it', async () => {
   const refused = { ok: false, error: '素材正在使用', code: 'asset_in_use', projects: ['p'] };
   answers(Response.json(refused), Response.json(refused), Response.json({}, { status: 429 }));
-  await expect(request('/a', { message: ownWords })).rejects.toMatchObject({
+  await expect(request('/a', { message: messageInReply })).rejects.toMatchObject({
     message: '素材正在使用',
     code: 'asset_in_use',
     status: 200,
@@ -43,7 +43,7 @@ it('fails with the message of the reply, and lets "ok: false" pass if the caller
   });
   expect(await request('/a', { okFalse: 'passes' })).toEqual(refused);
   const busy = { status: 429, retryAfterMs: 60_000, message: '稍后再试' };
-  await expect(request('/a', { message: ownWords, fallback: '稍后再试' })).rejects.toMatchObject(busy);
+  await expect(request('/a', { message: messageInReply, fallback: '稍后再试' })).rejects.toMatchObject(busy);
 });
 
 it('repeats a read that got no answer, but never a request that may have changed something', async () => {

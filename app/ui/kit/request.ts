@@ -51,7 +51,7 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
 const asText = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
 /** The message in the reply itself, for callers whose replies come from the main process and are meant for the user. */
-export const ownWords = (reply: unknown): string => {
+export const messageInReply = (reply: unknown): string => {
   if (!isRecord(reply)) return '';
   const { error } = reply;
   return asText(error) ?? (isRecord(error) ? asText(error.message) : undefined) ?? '';

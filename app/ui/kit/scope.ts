@@ -33,7 +33,7 @@ export interface Turn {
 }
 
 /** For work where only the newest run counts: `begin` ends the run before it, and `end` ends the current one. */
-export function latest(): { begin(): Turn; end(): void } {
+export function latestRunOnly(): { begin(): Turn; end(): void } {
   let running: AbortController | null = null;
   const end = () => {
     running?.abort();

@@ -4,7 +4,7 @@ import { render, type VNode } from 'preact';
 import { publish } from './publish.ts';
 import { notice } from '../../rules/notice.ts';
 import type { ConfirmOptions, DialogVariant, SiteConfirm } from './contracts/page.ts';
-import { DialogClose, giveFocusBack, keepTabInside, leave, onBackdrop } from './design/dialog.tsx';
+import { DialogClose, giveFocusBack, keepTabInside, playCloseAnimation, onBackdropPress } from './design/dialog.tsx';
 import { Button } from './design/button.tsx';
 import { Icon, type IconName } from './design/icon.tsx';
 
@@ -43,7 +43,7 @@ type Options = ConfirmOptions & { prompt?: boolean };
 type Answer = string | boolean | null;
 
 /** For a request that is only a text. If the text mentions deleting, the question looks like one about a deletion. */
-const quick = (description: string): Options =>
+const optionsForText = (description: string): Options =>
   description.includes('删除')
     ? { variant: 'danger', title: '确认删除？', description, note: '', confirmText: '确认删除' }
     : { variant: 'notice', title: '确认操作？', description, note: '', confirmText: '确认继续' };
@@ -165,7 +165,7 @@ function createDialog(): (options: Options) => Promise<Answer> {
     if (!request || request.props.closing) return;
     request.props = { ...request.props, closing: true };
     draw(request.props);
-    void leave(dialog).then(() => complete(request, accepted));
+    void playCloseAnimation(dialog).then(() => complete(request, accepted));
   };
 
   dialog.addEventListener('keydown', event => {
@@ -184,7 +184,7 @@ function createDialog(): (options: Options) => Promise<Answer> {
   dialog.addEventListener('close', () => {
     if (active && !dialog.open) complete(active, false);
   });
-  onBackdrop(dialog, () => finish(false));
+  onBackdropPress(dialog, () => finish(false));
 
   return options =>
     new Promise(resolve => {
@@ -235,7 +235,7 @@ async function ask(request: string | Options = {}): Promise<Answer> {
   const around = studioAround();
   if (!around) {
     show ??= createDialog();
-    return show(typeof request === 'string' ? quick(request) : request);
+    return show(typeof request === 'string' ? optionsForText(request) : request);
   }
   const focused = document.activeElement;
   const answer = await (around.ask as typeof ask)(request);

@@ -10,7 +10,7 @@ export const timeOf = (value: unknown): number =>
   value && (typeof value === 'string' || typeof value === 'number') ? new Date(value).getTime() : Number.NaN;
 
 /** A formatter is costly to make, and a table writes hundreds of times. */
-function writer(options: Intl.DateTimeFormatOptions): (value: unknown, missing?: string) => string {
+function timeFormatter(options: Intl.DateTimeFormatOptions): (value: unknown, missing?: string) => string {
   let format: Intl.DateTimeFormat | undefined;
   return (value, missing = NONE) => {
     const time = timeOf(value);
@@ -25,15 +25,15 @@ const DATE = { year: 'numeric', month: 'numeric', day: 'numeric' } as const;
 const PADDED_DAY = { month: '2-digit', day: '2-digit' } as const;
 
 /** "2026/11/2 14:05:09", where the reader is. */
-export const localTime = writer({ ...DATE, ...CLOCK });
+export const localTime = timeFormatter({ ...DATE, ...CLOCK });
 /** "14:05:09", where the reader is. */
-export const localClock = writer(CLOCK);
+export const localClock = timeFormatter(CLOCK);
 /** "2026/11/2 14:05:09" in Beijing. */
-export const beijingTime = writer({ ...DATE, ...CLOCK, timeZone: BEIJING });
+export const beijingTime = timeFormatter({ ...DATE, ...CLOCK, timeZone: BEIJING });
 /** "2026/11/02 14:05:09" in Beijing. */
-export const beijingTimePadded = writer({ year: 'numeric', ...PADDED_DAY, ...CLOCK, timeZone: BEIJING });
+export const beijingTimePadded = timeFormatter({ year: 'numeric', ...PADDED_DAY, ...CLOCK, timeZone: BEIJING });
 /** "11/02 14:05" in Beijing. */
-export const beijingMinute = writer({ ...PADDED_DAY, ...MINUTES, timeZone: BEIJING });
+export const beijingMinute = timeFormatter({ ...PADDED_DAY, ...MINUTES, timeZone: BEIJING });
 
 const dayAt = (time: number) => new Date(time).toISOString().slice(0, 10);
 

@@ -2,7 +2,7 @@
 import { Failure } from '../../rules/failure.ts';
 import { failed, type Message, NO_MESSAGE } from '../kit/account/account-page.tsx';
 import { rewardDevice } from '../kit/account/reward-device.ts';
-import { ownWords, RequestFailure, request } from '../kit/request.ts';
+import { messageInReply, RequestFailure, request } from '../kit/request.ts';
 
 export interface RewardsState {
   ok?: boolean;
@@ -90,7 +90,7 @@ export class Rewards {
         ...(body && { method: 'POST', json: { ...body, device: rewardDevice.id(), terms: this.state?.termsVersion } }),
         signal: this.#session.signal,
         timeoutMs: 20_000,
-        message: ownWords,
+        message: messageInReply,
         fallback: '暂时无法读取活动',
         unreadableText: closed,
       });

@@ -19,7 +19,7 @@ import { fileURLToPath } from 'node:url';
 
 const PLACEHOLDER_ORIGIN = 'https://your-site.invalid';
 const STOP_CODES = ['request_state_uncertain', 'idempotency_outcome_unknown', 'task_deleted', 'idempotency_task_expired'];
-const PASSING_STATUSES = [408, 429, 500, 502, 503, 504];
+const TRANSIENT_STATUSES = [408, 429, 500, 502, 503, 504];
 const REDIRECTS = [301, 302, 303, 307, 308];
 const INCOMPLETE = '下载长度不完整，保留状态文件重试下载';
 
@@ -218,7 +218,7 @@ class Run {
     while (!['succeeded', 'downloaded'].includes(this.state.stage)) {
       if (Date.now() >= this.deadline) fail('查询等待结束；任务未判为失败，使用原状态文件继续查询');
       const reply = await this.request(`/v1/videos/${encodeURIComponent(this.state.id)}`).catch(() => null);
-      if (reply && PASSING_STATUSES.includes(reply.status)) {
+      if (reply && TRANSIENT_STATUSES.includes(reply.status)) {
         await this.waitAsAdvised(Math.max(interval, reply.delay));
         continue;
       }

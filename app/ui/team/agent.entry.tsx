@@ -34,9 +34,8 @@ const team = {
 };
 let user: User | null = null;
 let opening = true;
-let ended = false;
-/** Why there is nothing to show. */
-let obstacle = '';
+let sessionEnded = false;
+let pageError = '';
 
 const usage = createUsage(team);
 const videos = createVideos(team);
@@ -69,7 +68,7 @@ async function loadProfile(): Promise<void> {
   }
   const { agent } = await request<{ agent: Profile }>('/api/agent/profile');
   window.RozudovuWorkspace?.setOwner(agent.username);
-  if (ended) return;
+  if (sessionEnded) return;
   user = session.user;
   team.profile = agent;
   if (team.manager) employees.recoverPending(agent.username);
@@ -78,7 +77,7 @@ async function loadProfile(): Promise<void> {
 
 async function refresh(): Promise<void> {
   employees.message = NO_MESSAGE;
-  obstacle = '';
+  pageError = '';
   opening = team.profile === null;
   draw();
   try {
@@ -87,7 +86,7 @@ async function refresh(): Promise<void> {
   } catch (error) {
     if (statusOf(error) === 401 || statusOf(error) === 403) team.profile = null;
     if (team.profile) sayFailure(error);
-    else obstacle = notice.error(failed(error).text);
+    else pageError = notice.error(failed(error).text);
   }
   opening = false;
   draw();
@@ -153,10 +152,10 @@ function ownerView({ unlimited = false, balance }: Profile): VNode {
 function content(): VNode {
   const { profile } = team;
   if (opening) return <Blank title="正在打开团队工作台…">正在确认团队权限并加载最新视频。</Blank>;
-  if (obstacle)
+  if (pageError)
     return (
       <Blank kind="fail" title="团队用户工作台">
-        {obstacle}
+        {pageError}
       </Blank>
     );
   if (profile && team.manager) return ownerView(profile);
@@ -220,7 +219,7 @@ onPageEvent(window, 'workspace:visibility', detail => {
   if (detail?.active && team.profile && !employees.busy) reloadProfile();
 });
 onPageEvent(window, 'workspace:session-end', () => {
-  ended = true;
+  sessionEnded = true;
   team.profile = null;
   clearInterval(polling);
   usage.drop();

@@ -17,7 +17,7 @@ interface Balances {
   wallet: number;
 }
 
-const TURNED_AWAY = ['desktop_update_preparing', 'account_changed'];
+const REFUSAL_CODES = ['desktop_update_preparing', 'account_changed'];
 const TOO_LOW = ['insufficient_credits', 'team_balance_too_low', 'team_employee_balance_too_low'];
 const TOO_LOW_TEXTS = {
   add: '团队可分配余额小于本次分配金额，请减少金额或充值后重试。',
@@ -40,7 +40,7 @@ export const pendingSlot = (owner: string) =>
 export function isSettledBy(error: unknown, sentBefore: boolean): boolean {
   if (!(error instanceof Failure)) return false;
   const { status, code } = error;
-  if (status === 401 || status === 403 || TURNED_AWAY.includes(code ?? '')) return !sentBefore;
+  if (status === 401 || status === 403 || REFUSAL_CODES.includes(code ?? '')) return !sentBefore;
   return status === 400 || status === 404 || status === 409;
 }
 

@@ -63,7 +63,7 @@ function editNote(employees: Employees, employee: TeamEmployee): void {
 }
 
 /** A button loses the focus while it is disabled. Give it back after the work, so that keyboard users keep their place. */
-const acting = (work: () => Promise<void>) => async (event: Event) => {
+const restoringFocus = (work: () => Promise<void>) => async (event: Event) => {
   const button = event.currentTarget as HTMLElement;
   await work();
   if (document.activeElement === document.body) giveFocusBack(button);
@@ -88,7 +88,7 @@ export function EmployeeTable({ employees, unlimited, showVideos, showUsage }: P
   const controls = (employee: TeamEmployee) => {
     const { username } = employee;
     const move = (mode: 'add' | 'deduct') =>
-      pressedOnce(acting(() => employees.move(username, mode, amounts.get(username) ?? '')));
+      pressedOnce(restoringFocus(() => employees.move(username, mode, amounts.get(username) ?? '')));
     return (
       <div class="team-credit">
         <input
@@ -108,7 +108,13 @@ export function EmployeeTable({ employees, unlimited, showVideos, showUsage }: P
         <Button size="s" data-mode="deduct" disabled={locked} {...move('deduct')}>
           收回
         </Button>
-        <Button size="s" kind="quiet" class="removes" disabled={locked} onClick={acting(() => employees.remove(employee))}>
+        <Button
+          size="s"
+          kind="quiet"
+          class="removes"
+          disabled={locked}
+          onClick={restoringFocus(() => employees.remove(employee))}
+        >
           删除账号
         </Button>
       </div>

@@ -1,6 +1,6 @@
 // Shared by the features of the team page: who is signed in, and requests to the cloud.
 import { Failure } from '../../rules/failure.ts';
-import { ownWords, type RequestOptions, request as requestJson, withUserMessage } from '../kit/request.ts';
+import { messageInReply, type RequestOptions, request as requestJson, withUserMessage } from '../kit/request.ts';
 
 export interface Profile {
   username: string;
@@ -45,7 +45,7 @@ export async function request<T>(path: string, options: RequestOptions = {}): Pr
     return await requestJson<T>(path, {
       timeoutMs: 20_000,
       headers: { 'Content-Type': 'application/json' },
-      message: ownWords,
+      message: messageInReply,
       fallback: status => `请求失败（${status}）`,
       unreadableText: UNCONFIRMED,
       ...options,

@@ -1,6 +1,6 @@
 // The page's dialogs, which stand in its markup and are opened by their ids.
 import type { ComponentProps, VNode } from 'preact';
-import { keepTabInside, leave, onBackdrop } from '../kit/design/dialog.tsx';
+import { keepTabInside, playCloseAnimation, onBackdropPress } from '../kit/design/dialog.tsx';
 import { authState } from './account/state.ts';
 
 /** A dialog that stands in the page's markup and waits, closed, for `openModal`. */
@@ -8,10 +8,10 @@ export const Modal = ({ class: more = '', ...native }: ComponentProps<'dialog'>)
   <dialog {...native} class={`dialog hidden ${more}`} />
 );
 
-const leaving = new Map<string, () => void>();
+const closeHandlers = new Map<string, () => void>();
 
 /** Calls `release` each time the dialog closes, however it is closed. */
-export const whenModalCloses = (id: string, release: () => void): void => void leaving.set(id, release);
+export const whenModalCloses = (id: string, release: () => void): void => void closeHandlers.set(id, release);
 
 const dialogs = () => document.querySelectorAll<HTMLDialogElement>('#studioApp dialog');
 
@@ -27,11 +27,11 @@ export function openModal(id: string): void {
 export function closeModal(id: string): void {
   // The page can't be used without an account, so the sign-in dialog stays open.
   if (id === 'configModal' && !authState.authenticated) return;
-  leaving.get(id)?.();
+  closeHandlers.get(id)?.();
   const dialog = document.getElementById(id);
   dialog?.classList.add('hidden');
   if (dialog instanceof HTMLDialogElement && dialog.open)
-    void leave(dialog).then(() => dialog.classList.contains('hidden') && dialog.close());
+    void playCloseAnimation(dialog).then(() => dialog.classList.contains('hidden') && dialog.close());
 }
 
 /** Escape and the backdrop do what the dialog's close button does, so each dialog decides in one place how it ends. */
@@ -53,6 +53,6 @@ export function bindDialogs(): void {
       event.preventDefault();
       dismiss();
     });
-    onBackdrop(dialog, dismiss);
+    onBackdropPress(dialog, dismiss);
   }
 }

@@ -1,7 +1,7 @@
 // What this page has to finish or save before the program may restart for an update. A refusal says what to do first.
 import { Failure } from '../../rules/failure.ts';
 import type { RestartOptions } from '../kit/contracts/page.ts';
-import { onPageUpdate, onRestart } from '../kit/page/restart.ts';
+import { allowPageUpdateWhen, onRestart } from '../kit/page/restart.ts';
 import { authState } from './account/state.ts';
 import { assetLibrary } from './assets/state.ts';
 import { projectEditor } from './composer/drafts.ts';
@@ -12,7 +12,7 @@ import { submissionQueue } from './submit/state.ts';
 import { flushTaskPersistence, persistTaskList } from './tasks/entries.ts';
 import { taskList } from './tasks/state.ts';
 
-const QUIET_VIEWS = new Set(['home', 'generate', 'projects']);
+const RESTARTABLE_VIEWS = new Set(['home', 'generate', 'projects']);
 
 function refuseWhileBusy(): void {
   const refuse = (text: string): never => {
@@ -51,7 +51,7 @@ async function mayRestart({ discardUnsaved }: RestartOptions): Promise<true> {
     await Promise.resolve(projectEditor.projectDraftWrites).catch(() => undefined);
     return true;
   }
-  if (!QUIET_VIEWS.has(document.body.dataset.studioView ?? ''))
+  if (!RESTARTABLE_VIEWS.has(document.body.dataset.studioView ?? ''))
     throw new Failure('请先保存当前设置，并返回项目首页或生成视频页面后再更新。');
   await saveDraft();
   await saveTasks('任务记录未能保存，请保留当前窗口并稍后重试。');
@@ -77,4 +77,4 @@ const isIdle = (): boolean =>
   !taskList.taskRestoreBatchRunning &&
   !assetLibrary.assetMutationBusy;
 
-export const answerPageUpdates = (): void => onPageUpdate(isIdle);
+export const answerPageUpdates = (): void => allowPageUpdateWhen(isIdle);

@@ -11,7 +11,7 @@ import { isProjectId, isProjectPage, parseRoute, retiredRoute, routeKey, routes,
 import { storedKeys } from '../../rules/stored-keys.ts';
 import type { WorkflowVideoService } from '../kit/contracts/video.ts';
 import { desktop } from '../kit/desktop.ts';
-import { type HostMessage, heard, type PageMessage, post } from '../kit/page/frame-client.ts';
+import { type HostMessage, workspaceMessage, type PageMessage, post } from '../kit/page/frame-client.ts';
 import { stored } from '../kit/stored.ts';
 import { createView, enter, LOAD_LIMIT_MS, setShown, type WorkspaceView, windowOf } from './frames.ts';
 import { followOrderedImages } from './ordered-images.ts';
@@ -256,7 +256,7 @@ export function startHost(elements: HostElements): void {
 
   window.addEventListener('message', event => {
     if (ended) return;
-    const message = heard<PageMessage>(event);
+    const message = workspaceMessage<PageMessage>(event);
     const sender = message && [...views.values()].find(view => view.frame.contentWindow === event.source);
     if (sender) take(sender, message);
   });

@@ -22,7 +22,7 @@ const activeFrame = (): HTMLIFrameElement | null =>
   document.querySelector<HTMLIFrameElement>('#workspaceViews > .workspace-view[data-active="true"]');
 
 /** The window of the shown page: that of its frame, or this window when a page is open without the workspace. */
-export function mirrored(): Window | null {
+export function shownWindow(): Window | null {
   if (!document.body.hasAttribute('data-workspace-host')) return window;
   const frame = activeFrame();
   return frame && windowOf(frame);
@@ -39,7 +39,7 @@ export function projectView({ document, location }: Window): string {
 
 export function projectContext(): ProjectContext | null {
   try {
-    const page = mirrored();
+    const page = shownWindow();
     if (!page?.document.body || !projectView(page) || page.document.body.classList.contains('auth-locked')) return null;
     const query = new URLSearchParams(page.location.search);
     const projects = page.DaveduProjects;
@@ -60,7 +60,7 @@ export const contextKey = (context: ProjectContext | null): string =>
  * account, and hiding the rail for that moment would make the whole window jump.
  */
 export function isSignInScreen(): boolean | null {
-  const page = mirrored();
+  const page = shownWindow();
   const body = page?.document.body;
   if (!page || !body || page.location.href === 'about:blank') return null;
   if (page.document.documentElement.classList.contains('auth-checking')) return null;

@@ -1,6 +1,6 @@
 import { IDBFactory } from 'fake-indexeddb';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { pass } from '../../../tests/image-world.ts';
+import { passTime } from '../../../tests/image-world.ts';
 import { noteOrderedImages, orderedImages } from '../kit/ordered-images.ts';
 import { followOrderedImages } from './ordered-images.ts';
 
@@ -48,7 +48,7 @@ test.each<[string, object | number, number, copied: boolean, kept: boolean]>([
   const id = crypto.randomUUID();
   await noteOrderedImages([image(id)]);
   followOrderedImages(() => 'demo');
-  await pass(2 * MINUTE);
+  await passTime(2 * MINUTE);
   const expected = [`GET /api/image-generation/jobs/${id}`, ...(copied ? ['POST /api/library/assets'] : [])];
   await vi.waitFor(async () => expect([asked, (await orderedImages('demo')).length > 0]).toEqual([expected, kept]));
 });
@@ -57,10 +57,10 @@ test('an order that never arrived is queried less and less often, and given up a
   answer(404);
   await noteOrderedImages([image('lost')]);
   followOrderedImages(() => 'demo');
-  await pass(20 * MINUTE);
+  await passTime(20 * MINUTE);
   expect(asked.length).toBeLessThan(6);
   vi.setSystemTime(Date.now() + DAY);
-  await pass(2 * MINUTE);
+  await passTime(2 * MINUTE);
   await vi.waitFor(async () => expect(await orderedImages('demo')).toEqual([]));
 });
 
@@ -69,10 +69,10 @@ test('images of another account wait for its sign-in, and new ones are left to t
   let owner = '';
   followOrderedImages(() => owner);
   await noteOrderedImages([image('mine'), image('hers', 'lin')]);
-  await pass(2 * MINUTE);
+  await passTime(2 * MINUTE);
   owner = 'demo';
   await noteOrderedImages([image('new')]);
-  await pass(MINUTE);
+  await passTime(MINUTE);
   await vi.waitFor(async () => expect(await orderedImages('demo')).toMatchObject([{ id: 'new-0' }]));
   expect(asked.filter(request => request.startsWith('GET'))).toEqual(['GET /api/image-generation/jobs/mine']);
   expect(await orderedImages('lin')).toHaveLength(1);

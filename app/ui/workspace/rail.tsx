@@ -19,7 +19,7 @@ import {
   createAdministration,
   isCanvas,
   isSignInScreen,
-  mirrored,
+  shownWindow,
   type ProjectContext,
   projectContext,
 } from './mirror.ts';
@@ -204,7 +204,7 @@ export function startRail(): void {
   function Rail({ context }: { context: ProjectContext | null }): VNode {
     const selected = selectedEntry(location, context !== null);
     const canvas = context !== null && isCanvas(context.project);
-    const atProjects = mirrored()?.document.body?.dataset.studioView === 'projects';
+    const atProjects = shownWindow()?.document.body?.dataset.studioView === 'projects';
     const more = moreOpen ?? !context;
     const link = (entry: RailEntry) => (context ? addressIn(context.project.id, entry) : entry.base);
     return (

@@ -4,7 +4,7 @@
  * user wants it.
  */
 import type { Fetch } from '../../road/fetch.ts';
-import { stamp } from '../../road/fetch.ts';
+import { setHeaders } from '../../road/fetch.ts';
 import { readBounded } from '../../rules/bytes.ts';
 import { HEADER_NAMES, inClass, urlOf } from '../../rules/cloud-paths.ts';
 import { Failure, messageOf } from '../../rules/failure.ts';
@@ -18,13 +18,13 @@ import {
   MAX_INSTALLER,
 } from '../../rules/releases.ts';
 import { PUBLIC_KEY } from '../build-settings.ts';
-import { converse } from '../converse.ts';
+import { withReply } from '../converse.ts';
 import { removeProgramCopies } from '../restart/handoff.ts';
 import { packageUrl, type VerifiedRelease, verifyAppSignature } from './app-release.ts';
 import { download } from './download.ts';
 import { hasRoomFor, type TransferProgress, type UpdateStatus } from './transfer.ts';
 import { UpdateCache } from './update-cache.ts';
-import { inOurWords, isNoRoom, noRoom, UpdateFailure, updateError } from './update-error.ts';
+import { installerStartError, isDiskFull, diskFullError, UpdateFailure, updateError } from './update-error.ts';
 
 const MAX_FEED_BYTES = 128 * 1024;
 const FIRST_CHECK_MS = 15_000;
@@ -142,7 +142,7 @@ export class AppUpdates implements TransferProgress {
     if (!this.options.enabled) return this.info();
     await this.cache.ensureDirectory();
     // Ignore missing or damaged data: the next check fetches it again.
-    await this.restore().catch(error => isNoRoom(error) && this.fail(error));
+    await this.restore().catch(error => isDiskFull(error) && this.fail(error));
     if (await this.cache.lastInstallationFailed(this.options.currentVersion).catch(() => false)) {
       this.installError = '上次自动安装未完成，已保留更新包。请重试重启更新，或从官网下载完整安装包。';
     }
@@ -181,15 +181,15 @@ export class AppUpdates implements TransferProgress {
   /** Offers the verified installer. Fails if the disk has no room for starting it. */
   private async becomeReady(release: VerifiedRelease): Promise<void> {
     this.downloadedBytes = release.bytes;
-    if (!(await hasRoomFor(0, { cache: this.cache }))) throw noRoom();
+    if (!(await hasRoomFor(0, { cache: this.cache }))) throw diskFullError();
     this.readyVersion = release.version;
     this.status = 'ready';
   }
 
   /** Shows why the update failed. An installer that is ready stays ready, unless the disk has no room for starting it. */
   private fail(error: unknown): void {
-    const told = isNoRoom(error) ? noRoom() : error;
-    if (isNoRoom(error)) this.readyVersion = '';
+    const told = isDiskFull(error) ? diskFullError() : error;
+    if (isDiskFull(error)) this.readyVersion = '';
     this.status = this.isReady() ? 'ready' : 'failed';
     this.error =
       told instanceof UpdateFailure ? told.updateMessage : '更新准备失败，当前版本可以继续使用；请稍后重试或从官网下载安装';
@@ -208,7 +208,7 @@ export class AppUpdates implements TransferProgress {
   private metadata(signal: AbortSignal): Promise<ClientReleaseFeed> {
     const { origin, fetcher, idleMs } = this.options;
     const ask = (signal: AbortSignal) => fetcher(new Request(`${origin}/api/client-release`, { signal }));
-    return converse({ signal, totalMs: idleMs }, ask, async ({ status, body }, limit) => {
+    return withReply({ signal, totalMs: idleMs }, ask, async ({ status, body }, limit) => {
       if (status !== 200 || !body) throw updateError('暂时无法检查更新，稍后会自动重试');
       const invalid = () => updateError('更新信息格式无效');
       const text = new TextDecoder().decode(await limit.wait(() => readBounded(body, MAX_FEED_BYTES, invalid)));
@@ -316,7 +316,7 @@ export class AppUpdates implements TransferProgress {
   /** Tells the cloud in the request's headers about updates, and replaces what a page wrote there. */
   request(request: Request): Request {
     if (urlOf(request).origin !== this.options.origin) return request;
-    return stamp(request, {
+    return setHeaders(request, {
       [HEADER_NAMES.updater]: this.options.enabled ? '1' : null,
       [HEADER_NAMES.updateReady]: this.readyVersion || null,
     });
@@ -340,12 +340,12 @@ export class AppUpdates implements TransferProgress {
     try {
       this.controller?.abort(new Failure('更新下载已停止'));
       await this.checking;
-      const file = await this.cache.verify(release).catch(error => Promise.reject(inOurWords(error)));
+      const file = await this.cache.verify(release).catch(error => Promise.reject(installerStartError(error)));
       await this.options.restart({ kind: 'app', file, release, discardUnsaved });
       return this.info();
     } catch (cause) {
-      const error = isNoRoom(cause) ? noRoom() : cause;
-      const lost = isNoRoom(error) || (error instanceof UpdateFailure && error.reset);
+      const error = isDiskFull(cause) ? diskFullError() : cause;
+      const lost = isDiskFull(error) || (error instanceof UpdateFailure && error.reset);
       if (lost) this.readyVersion = '';
       this.status = lost ? 'failed' : 'ready';
       this.error = messageOf(error, '当前工作尚未保存，请稍后重启');

@@ -4,14 +4,14 @@ import { type FileHandle, open, rm } from 'node:fs/promises';
 import { hashFile } from '../../library/proved-file.ts';
 import { Failure } from '../../rules/failure.ts';
 import { MAX_DELTAS, UPDATE_PATHS } from '../../rules/releases.ts';
-import { converse } from '../converse.ts';
+import { withReply } from '../converse.ts';
 import { type DeltaDescriptor, type DeltaOperation, type DeltaPlan, validatePlan, verifyDelta } from './delta-plan.ts';
 import {
   type Delivery,
   hasOtherLength,
   hasRoomFor,
-  isPacked,
-  Pace,
+  isCompressed,
+  RateLimiter,
   packageResponse,
   piecesOf,
   type Transfer,
@@ -67,9 +67,9 @@ function readPlan(transfer: Transfer, delta: DeltaDescriptor): Promise<DeltaPlan
   const address = origin + UPDATE_PATHS.deltaPlan(delta.sha256);
   const headers = { 'Accept-Encoding': 'identity' };
   const ask = (signal: AbortSignal) => fetcher(new Request(address, { headers, signal }));
-  return converse(silence(transfer), ask, async (reply, limit) => {
+  return withReply(silence(transfer), ask, async (reply, limit) => {
     if (reply.status !== 200 || !reply.body) throw new Failure('差分清单不可用');
-    if (isPacked(reply) || hasOtherLength(reply, delta.bytes)) throw new Failure('差分清单传输格式无效');
+    if (isCompressed(reply) || hasOtherLength(reply, delta.bytes)) throw new Failure('差分清单传输格式无效');
     const pieces: Uint8Array[] = [];
     let size = 0;
     for await (const piece of piecesOf(reply.body, limit)) {
@@ -122,15 +122,15 @@ function copier({ progress, signal }: Transfer, from: FileHandle, to: FileHandle
 
 function fetcherOf(transfer: Transfer, to: FileHandle) {
   const { progress, release } = transfer;
-  const pace = new Pace(transfer);
+  const pace = new RateLimiter(transfer);
   const delivery: Delivery = { expires: 0 };
   return ({ offset, bytes }: DeltaOperation) => {
     const last = offset + bytes - 1;
     const ask = (signal: AbortSignal) => packageResponse(transfer, { offset, last, signal, delivery });
-    return converse(silence(transfer), ask, async (reply, limit) => {
+    return withReply(silence(transfer), ask, async (reply, limit) => {
       const range = `bytes ${offset}-${last}/${release.bytes}`;
       const fits = reply.status === 206 && reply.headers.get('content-range') === range && !hasOtherLength(reply, bytes);
-      if (!fits || isPacked(reply) || !reply.body) throw new Failure('差分区段响应无效');
+      if (!fits || isCompressed(reply) || !reply.body) throw new Failure('差分区段响应无效');
       let done = 0;
       for await (const piece of piecesOf(reply.body, limit)) {
         done += piece.length;

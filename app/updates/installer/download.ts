@@ -3,19 +3,19 @@ import { open, rm } from 'node:fs/promises';
 import { hashFile } from '../../library/proved-file.ts';
 import { Failure } from '../../rules/failure.ts';
 import { tries } from '../../rules/waits.ts';
-import { converse } from '../converse.ts';
+import { withReply } from '../converse.ts';
 import { downloadDelta } from './delta-download.ts';
 import {
   hasOtherLength,
   hasRoomFor,
-  isPacked,
-  Pace,
+  isCompressed,
+  RateLimiter,
   packageResponse,
   piecesOf,
   type Transfer,
   waitWhileBusy,
 } from './transfer.ts';
-import { isNoRoom, noRoom, UpdateFailure, updateError } from './update-error.ts';
+import { isDiskFull, diskFullError, UpdateFailure, updateError } from './update-error.ts';
 
 export async function download(transfer: Transfer): Promise<void> {
   const { cache, release, base, signal, progress } = transfer;
@@ -36,7 +36,7 @@ export async function download(transfer: Transfer): Promise<void> {
     {
       count: 2,
       pauseMs: () => 1000,
-      again: error => !(error instanceof UpdateFailure && error.reset) && !isNoRoom(error),
+      again: error => !(error instanceof UpdateFailure && error.reset) && !isDiskFull(error),
       signal,
     },
     () => downloadFull(transfer),
@@ -66,7 +66,7 @@ async function downloadFull(transfer: Transfer): Promise<void> {
   progress.status = 'downloading';
 
   try {
-    await converse(
+    await withReply(
       { signal, idleMs, idle: () => new Failure('更新下载连接超时') },
       signal => packageResponse(transfer, { offset, signal }),
       async (reply, limit) => {
@@ -74,17 +74,17 @@ async function downloadFull(transfer: Transfer): Promise<void> {
         if ((status !== 200 && status !== 206) || !body) throw updateError('更新下载暂时不可用，稍后会重试');
         // A server without ranges sends the file from the beginning.
         if (status === 200) offset = 0;
-        if (isPacked(reply)) throw updateError('更新文件传输格式不正确', { reset: true });
+        if (isCompressed(reply)) throw updateError('更新文件传输格式不正确', { reset: true });
         if (status === 206 && headers.get('content-range') !== `bytes ${offset}-${bytes - 1}/${bytes}`) {
           throw updateError('更新续传校验失败，请重新下载', { reset: true });
         }
         if (hasOtherLength(reply, bytes - offset)) throw updateError('更新文件长度不一致', { reset: true });
         if (!offset) await drop();
-        if (!(await hasRoomFor(bytes - offset, transfer))) throw noRoom();
+        if (!(await hasRoomFor(bytes - offset, transfer))) throw diskFullError();
         const file = await open(part, offset ? 'a' : 'wx');
         try {
           progress.downloadedBytes = offset;
-          const pace = new Pace(transfer);
+          const pace = new RateLimiter(transfer);
           for await (const piece of piecesOf(body, limit)) {
             signal.throwIfAborted();
             if (progress.downloadedBytes + piece.length > bytes) throw updateError('更新文件大小超出预期', { reset: true });

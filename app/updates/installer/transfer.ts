@@ -10,7 +10,7 @@ import { updateError } from './update-error.ts';
 const BUSY_POLL_MS = 1000;
 /** Shorter than any idle limit, so that a slowed transfer never counts as a silent one. */
 const LONGEST_REST_MS = 10_000;
-const DELIVERY_MS = 60_000;
+const REDIRECT_VALID_MS = 60_000;
 /** Disk space that stays free for other programs. */
 const SPARE_BYTES = 64 * 1024 * 1024;
 
@@ -81,7 +81,7 @@ export async function packageResponse(
   let reply = await ask(known ? redirectUrl(known.href, address) : address);
   if (REDIRECTS.has(reply.status) && !known) {
     const target = redirectUrl(reply.headers.get('location') ?? '', address);
-    if (delivery) Object.assign(delivery, { target, expires: Date.now() + DELIVERY_MS });
+    if (delivery) Object.assign(delivery, { target, expires: Date.now() + REDIRECT_VALID_MS });
     reply = await ask(target);
   }
   if (REDIRECTS.has(reply.status)) throw updateError('更新下载跳转过多');
@@ -89,13 +89,13 @@ export async function packageResponse(
 }
 
 /** Compressed replies are refused, because the length and the hash of the uncompressed bytes are signed. */
-export const isPacked = ({ headers }: Response) => (headers.get('content-encoding') ?? 'identity') !== 'identity';
+export const isCompressed = ({ headers }: Response) => (headers.get('content-encoding') ?? 'identity') !== 'identity';
 /** Whether the reply announces another length than this. */
 export const hasOtherLength = ({ headers }: Response, bytes: number) =>
   headers.has('content-length') && headers.get('content-length') !== String(bytes);
 
 /** Holds a transfer to its average rate. */
-export class Pace {
+export class RateLimiter {
   private readonly began = performance.now();
   private received = 0;
 

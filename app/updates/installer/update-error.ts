@@ -15,12 +15,12 @@ export class UpdateFailure extends Failure {
 export const updateError = (message: string, { reset = false } = {}) => new UpdateFailure(message, reset);
 
 const DISK_FULL = 'ENOSPC';
-export const noRoom = () => new UpdateFailure('磁盘空间不足，请清理空间后重试', false, DISK_FULL);
+export const diskFullError = () => new UpdateFailure('磁盘空间不足，请清理空间后重试', false, DISK_FULL);
 /** True for our own error and for that of the file system. */
-export const isNoRoom = (error: unknown): boolean => (error as NodeJS.ErrnoException).code === DISK_FULL;
+export const isDiskFull = (error: unknown): boolean => (error as NodeJS.ErrnoException).code === DISK_FULL;
 
 /** Replaces errors of the file system when an installer can't be started: their texts are English and name the user's folders. */
-export const inOurWords = (error: unknown): unknown => {
+export const installerStartError = (error: unknown): unknown => {
   if (error instanceof Failure) return error;
-  return isNoRoom(error) ? noRoom() : new Failure('更新安装器未能启动', { cause: error });
+  return isDiskFull(error) ? diskFullError() : new Failure('更新安装器未能启动', { cause: error });
 };

@@ -20,12 +20,12 @@ export function createUpdateTransport({ exchange }: UpdateTransportOptions): Fet
       const target = URL.parse(location, url)?.href ?? location;
       return new Response(null, { status: reply.status, headers: { Location: target } });
     }
-    return reply.body ? new Response(unbroken(reply.body, signal), reply) : reply;
+    return reply.body ? new Response(withUserError(reply.body, signal), reply) : reply;
   };
 }
 
 /** Passes a body on piece by piece. If the connection breaks, the reader gets an error for the user. */
-function unbroken(body: ReadableStream<Uint8Array>, signal: AbortSignal): ReadableStream<Uint8Array> {
+function withUserError(body: ReadableStream<Uint8Array>, signal: AbortSignal): ReadableStream<Uint8Array> {
   const reader = body.getReader();
   return new ReadableStream(
     {

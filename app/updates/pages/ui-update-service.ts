@@ -56,7 +56,7 @@ interface Watch {
 }
 
 const HEALTHY_SECONDS = 10;
-const PATIENCE_SECONDS = 60;
+const STARTUP_LIMIT_SECONDS = 60;
 const TEXTS = {
   script: '新版页面脚本异常，已恢复旧版',
   late: '页面更新未能正常启动，已恢复旧版',
@@ -150,7 +150,7 @@ export async function createUiUpdateService(options: UiUpdateServiceOptions): Pr
     const mine = watch;
     const window = standing();
     if (!mine || !window) return;
-    const late = ++mine.seconds > PATIENCE_SECONDS;
+    const late = ++mine.seconds > STARTUP_LIMIT_SECONDS;
     if (mine.scriptFailed) return recover(TEXTS.script);
     // A page that hangs never answers.
     if (mine.asking) return late ? recover(TEXTS.late) : undefined;

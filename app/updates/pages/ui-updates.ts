@@ -5,12 +5,12 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { isMissing, readState, replaceFile, writeRecord } from '../../disk/record-file.ts';
+import { isMissing, readIfIntact, replaceFile, writeRecord } from '../../disk/record-file.ts';
 import type { Fetch } from '../../road/fetch.ts';
 import { readBounded } from '../../rules/bytes.ts';
 import { Failure, messageOf } from '../../rules/failure.ts';
 import { type PageBundleManifest, UPDATE_PATHS } from '../../rules/releases.ts';
-import { converse } from '../converse.ts';
+import { withReply } from '../converse.ts';
 import { BUNDLED_MANIFEST, digest, hash, MAX_FILE, validateManifest } from './ui-update-core.ts';
 import { PUBLIC_KEY, type SignedManifest, verifyUiSignature } from './ui-update-signature.ts';
 import { verifyFiles } from './verify-files.ts';
@@ -172,7 +172,7 @@ export class UiUpdates {
   /** Chooses the pages of this start. */
   async init(): Promise<string> {
     await this.loadBundledManifest();
-    const stored = stateOf(await readState<unknown>(join(this.directory, 'state.json'), null));
+    const stored = stateOf(await readIfIntact<unknown>(join(this.directory, 'state.json'), null));
     this.state = stored ?? NOTHING;
     this.#raiseFloor(this.bundledSignedAt);
     if (this.state.attempt) await this.rollback('上次页面更新未完成启动，已恢复旧版');
@@ -246,7 +246,7 @@ export class UiUpdates {
     const tooLarge = () => new Failure('页面更新下载超出大小限制');
     const init = { headers: { 'Cache-Control': 'no-cache, no-store' }, redirect: 'error', credentials: 'omit' } as const;
     const ask = (signal: AbortSignal) => this.fetcher(new Request(this.origin + route, { ...init, signal }));
-    return converse({ totalMs: FETCH_MS }, ask, async ({ ok, status, url, headers, body }, limit) => {
+    return withReply({ totalMs: FETCH_MS }, ask, async ({ ok, status, url, headers, body }, limit) => {
       if (!ok) throw new Failure(`页面更新下载失败（${status}）`);
       if (url && new URL(url).origin !== this.origin) throw new Failure('页面更新不能跳转到其他服务');
       if (Number(headers.get('content-length')) > mostBytes) throw tooLarge();

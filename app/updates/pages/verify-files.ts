@@ -1,12 +1,12 @@
 import { hash as hashOf } from 'node:crypto';
 import { lstatSync, readFileSync, realpathSync } from 'node:fs';
 import { dirname, join, sep } from 'node:path';
-import { setImmediate as others } from 'node:timers/promises';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Failure } from '../../rules/failure.ts';
 import type { PageBundleManifest } from '../../rules/releases.ts';
 
 /** Pause after this time: the window is opening, and this process has to answer its browser. */
-const HOLD_MS = 5;
+const PAUSE_AFTER_MS = 5;
 
 /**
  * Fails unless every listed file lies in the folder itself and has the listed content. The calls are synchronous: hundreds of
@@ -28,8 +28,8 @@ export async function verifyFiles(root: string, { files }: Pick<PageBundleManife
     if (lstatSync(file).isSymbolicLink()) throw elsewhere();
     const content = readFileSync(file);
     if (content.length !== size || hashOf('sha256', content) !== sha256) throw new Failure('本地页面文件校验失败');
-    if (performance.now() - began < HOLD_MS) continue;
-    await others();
+    if (performance.now() - began < PAUSE_AFTER_MS) continue;
+    await nextTurn();
     began = performance.now();
   }
 }

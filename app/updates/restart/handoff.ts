@@ -12,7 +12,7 @@ import { isMissing } from '../../disk/record-file.ts';
 import { Failure } from '../../rules/failure.ts';
 import type { AppRelease } from '../../rules/releases.ts';
 import { pause } from '../../rules/waits.ts';
-import { inOurWords } from '../installer/update-error.ts';
+import { installerStartError } from '../installer/update-error.ts';
 
 /** What the installing process is to do. */
 export interface InstallerJob {
@@ -75,7 +75,7 @@ export async function handoffInstaller(options: HandoffOptions): Promise<Install
     return await handOver(options);
   } catch (error) {
     await removeProgramCopies(options.directory);
-    throw inOurWords(error);
+    throw installerStartError(error);
   }
 }
 
@@ -133,7 +133,7 @@ async function handOver(options: HandoffOptions): Promise<InstallerHandoff> {
   const handoff: InstallerHandoff = {
     async commit() {
       if (cancelled) throw new Failure('更新安装已取消');
-      await writeFile(`${base}.commit`, token).catch(error => Promise.reject(inOurWords(error)));
+      await writeFile(`${base}.commit`, token).catch(error => Promise.reject(installerStartError(error)));
     },
     async cancel() {
       cancelled = true;

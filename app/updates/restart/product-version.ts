@@ -5,7 +5,7 @@ const VERSION_RESOURCE = 16;
 const RESOURCE_DIRECTORY = 2;
 const IS_DIRECTORY = 0x8000_0000;
 /** Far more than any version record needs. */
-const LARGEST = 64 * 1024;
+const MAX_RECORD_BYTES = 64 * 1024;
 
 async function read(file: FileHandle, position: number, length: number): Promise<Buffer> {
   const { bytesRead, buffer } = await file.read(Buffer.alloc(length), 0, length, position);
@@ -57,7 +57,7 @@ export async function readProductVersion(path: string): Promise<string> {
     for (let depth = 0; depth < 2 && place !== undefined; depth++) place = await entryOf((place & ~IS_DIRECTORY) >>> 0);
     if (place === undefined) return '';
     const leaf = await read(file, root + place, 8);
-    const record = await read(file, placeOf(leaf.readUInt32LE(0)), Math.min(leaf.readUInt32LE(4), LARGEST));
+    const record = await read(file, placeOf(leaf.readUInt32LE(0)), Math.min(leaf.readUInt32LE(4), MAX_RECORD_BYTES));
 
     const name = Buffer.from('ProductVersion\0', 'utf16le');
     const at = record.indexOf(name);

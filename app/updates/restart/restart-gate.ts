@@ -83,7 +83,7 @@ export function createUpdateRestart(options: UpdateRestartOptions): UpdateRestar
     if (answer !== true) throw busy(refusal || otherwise);
   }
 
-  async function bringToRest(current: () => void, failuresBefore: string): Promise<void> {
+  async function waitForWrites(current: () => void, failuresBefore: string): Promise<void> {
     for (;;) {
       current();
       const running = [...writes, ...transfers(), results?.running?.promise, library?.exclusive(async () => {})];
@@ -98,7 +98,7 @@ export function createUpdateRestart(options: UpdateRestartOptions): UpdateRestar
     }
   }
 
-  async function bringToDisk(discardUnsaved: boolean): Promise<true> {
+  async function saveEverything(discardUnsaved: boolean): Promise<true> {
     const mine = ++epoch;
     const current = () => {
       if (mine !== epoch) throw busy('重启准备已取消，请重新尝试。');
@@ -111,7 +111,7 @@ export function createUpdateRestart(options: UpdateRestartOptions): UpdateRestar
     ).finally(current);
     locked = true;
     for (const writer of writers) writer.pauseForUpdate();
-    await bringToRest(current, before);
+    await waitForWrites(current, before);
     // The reply to a save may have given the pages something new to save.
     await askPage('verify', '草稿保存状态发生变化，请稍后重试。').finally(current);
     if (failures() !== before) throw busy(SAVE_FAILED);
@@ -138,7 +138,7 @@ export function createUpdateRestart(options: UpdateRestartOptions): UpdateRestar
       late = setTimeout(end, timeoutMs);
     });
     try {
-      return await Promise.race([bringToDisk(discardUnsaved), tooLong]);
+      return await Promise.race([saveEverything(discardUnsaved), tooLong]);
     } catch (error) {
       await release();
       throw error;

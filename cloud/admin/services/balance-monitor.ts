@@ -11,7 +11,7 @@ const LEAST_GAP_MS = 30_000;
 const SCHEDULE_MS = 300_000;
 const KEPT_EVENTS = { count: 100, ms: 30 * 86_400_000 };
 const ADAPTERS = ['newapi', 'workbench', 'kontony', 'custom'];
-const COOLDOWNS = [21_600, 43_200, 86_400];
+const COOLDOWN_SECONDS = [21_600, 43_200, 86_400];
 const PLUGIN_CHANNELS = ['主渠道', '备用渠道'];
 
 export const NEW_MONITOR = {
@@ -53,7 +53,7 @@ export const monitorsOf = (cloud: Cloud) => cloud.state.table<Monitor>('balance-
 
 const balanceOf = ({ raw, divisor }: Monitor) => (raw === undefined ? null : raw / divisor);
 /** The simulated balance of a platform for which none was set. It follows from the address, so it stays the same. */
-const usualBalance = (origin: string) => 200 + (Number.parseInt(digestOf(origin).slice(0, 4), 16) % 4000) / 2;
+const simulatedBalance = (origin: string) => 200 + (Number.parseInt(digestOf(origin).slice(0, 4), 16) % 4000) / 2;
 
 function statusOf(monitor: Monitor): string {
   const balance = balanceOf(monitor);
@@ -93,7 +93,7 @@ export const balanceMonitorRoutes = (cloud: Cloud): Route[] => {
     let outcome: Partial<Monitor>;
     try {
       askUpstream(call, monitor.key);
-      const raw = Number(call.scenario('upstream.balance')?.options.value ?? monitor.raw ?? usualBalance(monitor.origin));
+      const raw = Number(call.scenario('upstream.balance')?.options.value ?? monitor.raw ?? simulatedBalance(monitor.origin));
       outcome = { raw, successAt: now, error: '', failures: 0 };
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
@@ -180,7 +180,7 @@ export const balanceMonitorRoutes = (cloud: Cloud): Route[] => {
     const { origin, key } = connectionIn(call.body, monitors.get(text(call.body.id)));
     if (!key || !text(call.body.path).startsWith('/')) throw invalid('请填写查询凭据和以 / 开头的查询路径');
     askUpstream(call, key);
-    const value = usualBalance(origin);
+    const value = simulatedBalance(origin);
     return {
       fields: [
         { field: 'data.balance', value },
@@ -212,7 +212,7 @@ export const balanceMonitorRoutes = (cloud: Cloud): Route[] => {
 
   function saveNotifications({ body }: Call): Json {
     const token = body.clearToken === true ? undefined : (keyIn(body.token) ?? watch().notifications.token);
-    const cooldown = COOLDOWNS.find(seconds => seconds === body.cooldown);
+    const cooldown = COOLDOWN_SECONDS.find(seconds => seconds === body.cooldown);
     if (!cooldown) throw invalid('再次提醒的间隔无效');
     if (body.enabled === true && !token && body.clearToken !== true) throw invalid('请先填写 Token，再开启提醒');
     changeWatch({ notifications: { enabled: body.enabled === true && Boolean(token), cooldown, token } });

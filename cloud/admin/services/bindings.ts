@@ -36,7 +36,7 @@ export interface VideoUpscaleSettings {
 export const providersOf = (cloud: Cloud) => cloud.state.table<Provider>('providers');
 export const upscaleOf = (cloud: Cloud) => cloud.state.table<VideoUpscaleSettings>('upscale-settings');
 
-export function changeOffer<T>(cloud: Cloud, change: () => T): T {
+export function changeAndUpdateModels<T>(cloud: Cloud, change: () => T): T {
   const { models } = cloud.catalog;
   return cloud.state.together(() => {
     const result = change();

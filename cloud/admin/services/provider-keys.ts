@@ -4,7 +4,7 @@ import type { Cloud } from '../../index.ts';
 import type { VideoTask } from '../../video/tasks.ts';
 import { invalid, iso } from '../common.ts';
 import { type KeyPeriod, type Provider, providersOf } from './bindings.ts';
-import { currentKey, keepProvider, providerIn } from './providers.ts';
+import { currentKey, saveProvider, providerIn } from './providers.ts';
 import { type KeptKey, keyIn, requireRevision } from './upstreams.ts';
 
 export const providerKeyRoutes = (cloud: Cloud): Route[] => {
@@ -69,7 +69,7 @@ export const providerKeyRoutes = (cloud: Cloud): Route[] => {
     const key = typedKey(call);
     if (key.digest === currentKey(provider)?.digest) throw invalid('新 Key 与当前 Key 相同');
     const standby = provider.standby.filter(other => other.digest !== key.digest);
-    return { api: keepProvider(cloud, { ...provider, standby }, key) };
+    return { api: saveProvider(cloud, { ...provider, standby }, key) };
   }
 
   const change = (provider: Provider, part: Partial<Provider>) => providersOf(cloud).patch(String(provider.id), part);

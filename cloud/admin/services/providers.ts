@@ -3,7 +3,7 @@ import type { ModelCallConfig, ProviderOptions, UpstreamProvider } from '../../.
 import { type Call, isJson, type Json, Refusal, type Route, text } from '../../core/http.ts';
 import type { Cloud } from '../../index.ts';
 import { invalid, iso } from '../common.ts';
-import { changeOffer, type KeyPeriod, type Provider, providersOf } from './bindings.ts';
+import { changeAndUpdateModels, type KeyPeriod, type Provider, providersOf } from './bindings.ts';
 import { addressIn, askUpstream, CHANNELS, type KeptKey, keyFor, keyIn, sameOrigin, upstreamModels } from './upstreams.ts';
 
 export const currentKey = (provider: Provider | undefined): KeyPeriod | undefined =>
@@ -26,7 +26,7 @@ const providerView = (provider: Provider): UpstreamProvider => ({
   updatedAt: iso(provider.updatedAt),
 });
 
-export function keepProvider(cloud: Cloud, provider: Provider, key: KeptKey | undefined): UpstreamProvider {
+export function saveProvider(cloud: Cloud, provider: Provider, key: KeptKey | undefined): UpstreamProvider {
   // The time of a change is also its revision, so two changes must not have the same time.
   const now = Math.max(Math.floor(cloud.clock.now()), provider.updatedAt + 1);
   let { periods } = provider;
@@ -35,7 +35,7 @@ export function keepProvider(cloud: Cloud, provider: Provider, key: KeptKey | un
     if (key) periods.push({ ...key, startedAt: now });
   }
   const next = { ...provider, periods, updatedAt: now };
-  return providerView(changeOffer(cloud, () => providersOf(cloud).set(String(provider.id), next)));
+  return providerView(changeAndUpdateModels(cloud, () => providersOf(cloud).set(String(provider.id), next)));
 }
 
 /** Removes the activation code from a configuration and returns it. It is secret, and operators can read configurations. */
@@ -73,7 +73,7 @@ export const providerRoutes = (cloud: Cloud): Route[] => {
       activationCode: takeActivationCode(providerOptions.default_model_config) ?? (stays ? before.activationCode : undefined),
       standby: stays ? before.standby : [],
     };
-    return { api: keepProvider(cloud, provider, key) };
+    return { api: saveProvider(cloud, provider, key) };
   }
 
   function create(call: Call): Json {
@@ -84,7 +84,7 @@ export const providerRoutes = (cloud: Cloud): Route[] => {
 
   function remove(call: Call): Json {
     const { id } = providerIn(cloud, call);
-    changeOffer(cloud, () => {
+    changeAndUpdateModels(cloud, () => {
       providers.delete(String(id));
       removed.set(String(id), { id });
     });

@@ -2,7 +2,7 @@
 import { type Call, isJson, type Json, type Route, text } from '../../core/http.ts';
 import type { Cloud } from '../../index.ts';
 import { invalid } from '../common.ts';
-import { changeOffer, type VideoUpscaleSettings, upscaleOf } from './bindings.ts';
+import { changeAndUpdateModels, type VideoUpscaleSettings, upscaleOf } from './bindings.ts';
 import { addressIn, askUpstream, keyFor, UPSCALE_MODELS } from './upstreams.ts';
 
 const TEXT_FIELDS = [
@@ -47,7 +47,7 @@ export const upscaleServiceRoutes = (cloud: Cloud): Route[] => {
     if (enabled && protocol === 'nimbus' && !(texts.apiModel && texts.resolution)) throw invalid('请选择模型和目标清晰度');
     if (enabled && protocol === 'generic' && !texts.createPath?.startsWith('/')) throw invalid('提交路径须以 / 开头');
     const fields = { ...texts, protocol, successValues, failedValues, fixed };
-    changeOffer(cloud, () => upscaleOf(cloud).set('service', { enabled, endpoint, key, fields }));
+    changeAndUpdateModels(cloud, () => upscaleOf(cloud).set('service', { enabled, endpoint, key, fields }));
     return read();
   }
 

@@ -18,7 +18,7 @@ import { type Call, type Json, listOf, raw, Refusal, type Route, text } from '..
 import type { Cloud } from '../../index.ts';
 import { type Model, priceKey } from '../../video/catalog.ts';
 import { invalid } from '../common.ts';
-import { changeOffer, providersOf } from './bindings.ts';
+import { changeAndUpdateModels, providersOf } from './bindings.ts';
 import { takeActivationCode } from './providers.ts';
 import { digestOf, requireRevision } from './upstreams.ts';
 
@@ -112,7 +112,7 @@ export const videoModelRoutes = (cloud: Cloud): Route[] => {
     if (!providers.has(settings.apiConfigId)) throw invalid('所属渠道不存在或已删除');
     const order = (ordered().at(-1)?.order ?? -1) + 1;
     const fresh = { apiName: '', modelEnabled: true, apiEnabled: true, archived: false, order };
-    changeOffer(cloud, () => models.set(settings.id, { ...(before ?? fresh), ...settings }));
+    changeAndUpdateModels(cloud, () => models.set(settings.id, { ...(before ?? fresh), ...settings }));
     return { model: entryOf(models.get(settings.id)!) };
   }
 

@@ -1,12 +1,12 @@
 // Finds out who says what in a novel: the person who acts or is named beside a speech, else the one who acted before it, else the
 // two speakers in turn.
-import { genderOf, isCalling, mentioned, peopleOf } from './people.ts';
+import { genderOf, isRole, mentioned, peopleOf } from './people.ts';
 import { clausesOf, isSpeech, linesOf, narrationOf, QUOTATION, sentencesOf, spokenLine } from './sentences.ts';
 
 /** Stands for a first-person narrator ("我") who never gives a name. */
 const NARRATOR = '主人公';
 const UNKNOWN = '画外音';
-const I = /我(?!们)/g;
+const FIRST_PERSON = /我(?!们)/g;
 
 const BEFORE_SUBJECT =
   /^(?:[这那]时候?|此时|忽然|突然|忽听|只见|于是|接着|然后|最后|终于|原来|但是?|可是?|却|而|这才|第二天[^我他她，]{0,2}|次日[^我他她，]{0,2})+/;
@@ -23,7 +23,7 @@ const MANNERS: Record<string, string> = { 叹: '叹气', 大: '大喊', 怒: '�
 const STRANGER =
   /(?<![两几三些])(?:(?:一|(?<=[是有]))[个名位](?:[^，。！？；]{2,12}的)?|(?<=^|[，。！？；])(?:那个?)?)([男女])[人子](?!们)/g;
 /** After these actions, such as handing something over, nodding or keeping silent, the other person speaks. */
-const HANDS_OVER =
+const OTHER_SPEAKS_NEXT =
   /(?:(?:递|推|扔|塞|抛|交)(?:给|了?过[去来]|到)|[点摇][了点摇]{0,2}头|沉默|没有?(?:回答|说话|作声|吭声))[^。！？]*[。！？]?$/;
 const INTRODUCED = /(?:人称|名叫|叫做|唤作|名唤)(\p{Script=Han}{2,3})/u;
 const SAYS_OWN_NAME = /(?:我叫|我是|在下|老奴|老朽|老夫|贫僧|贫道|小女子|小人|末将)(\p{Script=Han}{2,3})/u;
@@ -141,7 +141,7 @@ const ELDER = /^老(?:[人者头]|师傅)$/;
 const addresses = (words: string, name: string): boolean => new RegExp(`(?:^|[，。！？])${name}[，！？…]`).test(words);
 
 /** A chapter may begin with speeches before anybody acts. Their speakers take turns, counted back from the first known one. */
-function fillBeginning(speeches: readonly Speech[]): void {
+function fillFirstSpeakers(speeches: readonly Speech[]): void {
   const known = speeches.findIndex(speech => speech.speaker);
   const next = speeches[known]?.speaker;
   const other = speeches.find(speech => speech.speaker && speech.speaker !== next)?.speaker;
@@ -157,14 +157,14 @@ function laterNames(people: readonly string[], speeches: readonly Speech[], para
     if (nameless && name && name !== nameless) names.set(nameless, name);
   };
   for (const { speaker, words } of speeches)
-    if (speaker === NARRATOR || isCalling(speaker)) add(speaker, SAYS_OWN_NAME.exec(words)?.[1]);
+    if (speaker === NARRATOR || isRole(speaker)) add(speaker, SAYS_OWN_NAME.exec(words)?.[1]);
   for (const { text } of sentencesOf(paragraphs.map(narrationOf).join('\n')))
-    add(mentioned(text, people).find(isCalling), INTRODUCED.exec(text)?.[1]);
+    add(mentioned(text, people).find(isRole), INTRODUCED.exec(text)?.[1]);
   // 母亲沈秋 is one person.
-  for (const calling of people.filter(isCalling))
+  for (const role of people.filter(isRole))
     add(
-      calling,
-      people.find(name => !isCalling(name) && paragraphs.some(told => told.includes(calling + name))),
+      role,
+      people.find(name => !isRole(name) && paragraphs.some(told => told.includes(role + name))),
     );
   // A story seldom has two old people without a name.
   const elder = people.find(one => ELDER.test(one) && names.has(one));
@@ -177,11 +177,11 @@ export function readDialogue(text: string, paragraphs: readonly string[]): { peo
   const cast = createCast(text);
   const speeches: Speech[] = [];
   let actor: string | undefined;
-  let handsOver = false;
+  let otherSpeaksNext = false;
 
   function inTurn(words: string): string | undefined {
     const previous = speeches.at(-1)?.speaker;
-    const likely = actor && !handsOver ? actor : cast.partnerOf(actor ?? previous ?? '');
+    const likely = actor && !otherSpeaksNext ? actor : cast.partnerOf(actor ?? previous ?? '');
     if (!actor && !previous) return undefined;
     return likely && addresses(words, likely) ? cast.partnerOf(likely) : likely;
   }
@@ -201,7 +201,7 @@ export function readDialogue(text: string, paragraphs: readonly string[]): { peo
       if (opening && before) before.manner ||= mannerOf(opening, cast.people);
       const acted = cast.follow(passage);
       // What somebody does while speaking doesn't announce another speech.
-      if (acted && acted !== speaker && clauses.length) [actor, handsOver] = [acted, HANDS_OVER.test(passage)];
+      if (acted && acted !== speaker && clauses.length) [actor, otherSpeaksNext] = [acted, OTHER_SPEAKS_NEXT.test(passage)];
       pieces.push(clauses.join('').replace(/^[说言](?:罢|完|着|毕)，?/, speaker ?? ''));
 
       const words = said[at];
@@ -220,16 +220,18 @@ export function readDialogue(text: string, paragraphs: readonly string[]): { peo
   }
 
   const pieces = paragraphs.map(pieceTogether);
-  fillBeginning(speeches);
+  fillFirstSpeakers(speeches);
   const names = laterNames(cast.people, speeches, paragraphs);
   const nameOf = (name: string) => names.get(name) ?? name;
   const rename = (passage: string) =>
     [...names].reduce(
-      (told, [calling, name]) =>
+      (told, [earlierName, name]) =>
         told.includes(name)
           ? told
-          : told.replace(new RegExp(`(的)?${calling}`, 'g'), (found, described) => (described ? `${found}（${name}）` : name)),
-      cast.people.includes(NARRATOR) ? passage.replace(I, nameOf(NARRATOR)) : passage,
+          : told.replace(new RegExp(`(的)?${earlierName}`, 'g'), (found, described) =>
+              described ? `${found}（${name}）` : name,
+            ),
+      cast.people.includes(NARRATOR) ? passage.replace(FIRST_PERSON, nameOf(NARRATOR)) : passage,
     );
   for (const speech of speeches) speech.speaker = nameOf(speech.speaker) || UNKNOWN;
   return {

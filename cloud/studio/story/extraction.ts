@@ -56,14 +56,14 @@ function character({ name, sentences, mentions }: Finding, text: string, people:
   const own = toldClauses(sentences.filter(sentence => mentioned(narrationOf(sentence), people)[0] === name));
   const visual = visualOf(few(own.filter(clause => LOOKS.test(clause))), few(own.filter(clause => CLOTHING.test(clause))), []);
   const gender = genderOf(name, text, people);
-  const callings = text
+  const introductions = text
     .split(name)
     .slice(0, -1)
     .flatMap(before => /\p{Script=Han}{1,4}(?=（?$)/u.exec(before)?.[0] ?? []);
   const inYears = YEARS.find(([, years]) => own.some(clause => years.test(clause)))?.[0];
   const age =
     inYears ??
-    AGES.find(([, signs]) => [name, ...callings, ...visual.appearance].some(words => signs.test(words)))?.[0] ??
+    AGES.find(([, signs]) => [name, ...introductions, ...visual.appearance].some(words => signs.test(words)))?.[0] ??
     '青年';
   const speaks = sentences.some(sentence => spokenLine(sentence)?.speaker === name || /[“「]/.test(sentence));
   const role = mentions > 1 && mentions >= most * 0.7 ? 'lead' : mentions > 1 || speaks ? 'supporting' : 'extra';

@@ -7,9 +7,9 @@ import { clausesOf, distinct, linesOf, narrationOf, spokenLine } from './sentenc
 const CLEAR_FAMILY_NAMES =
   '欧阳|慕容|上官|司马|诸葛|南宫|令狐|独孤|[李王张刘陈杨赵吴徐孙郭罗梁宋郑谢韩唐冯董萧曹袁邓傅沈彭吕苏卢蒋蔡贾魏薛阎潘杜汪姜姚谭廖邹陆郝崔邱秦侯邵孟尹乔龚裴霍祁俞虞]';
 const FAMILY_NAMES = `${CLEAR_FAMILY_NAMES}|[黄周胡朱高林何马程许曾丁叶余戴夏钟田范方石孔白康江史顾龙段雷钱汤黎贺温柳楚洛云宁纪季齐凌莫燕]`;
-const CALLINGS =
+const ROLES =
   '老板娘|掌柜|店小二|伙计|船夫|艄公|将军|皇帝|皇后|太后|太子|公主|王爷|丞相|师父|师兄|师姐|师妹|长老|管家|丫鬟|侍卫|捕头|黑衣人|蒙面人|老师傅|师傅|书生|和尚|道士|老人|老者|老头|老妇|老太太|少年|少女|女孩|男孩|父亲|母亲|爷爷|奶奶|外公|外婆|姥姥|阿姨|叔叔|舅舅|哥哥|姐姐|弟弟|妹妹|房东|保安|店员|医生|护士|警察|老师|司机|老板|经理|队长|船长|机器人|旅人';
-const ADDRESSES = `${CALLINGS}|先生|小姐|姑娘|公子|夫人|大人|大夫|警官|教授|婆婆|大娘|[大二三四五]?[爷叔伯婶嫂哥姐妈]|总`;
+const TITLES = `${ROLES}|先生|小姐|姑娘|公子|夫人|大人|大夫|警官|教授|婆婆|大娘|[大二三四五]?[爷叔伯婶嫂哥姐妈]|总`;
 
 /** Characters that begin a verb or join a name to the next word. No given name contains them. */
 const AFTER_NAME =
@@ -17,7 +17,7 @@ const AFTER_NAME =
 const ADVERBS = '沉[默声吟思]|轻[声轻]|缓缓|慢慢|冷[冷笑声]|淡淡|微微|默默|悄悄|偷偷|静静|立[刻即在]|终于|依然|再次';
 const GIVEN = `(?![${AFTER_NAME}]|${ADVERBS})\\p{Script=Han}`;
 const SUBJECT_PLACE = '(?<=^|只见|看见|看着|望着|递给|交给|名叫|叫做|[和与跟对向是叫])';
-const ADDRESSED = new RegExp(`${SUBJECT_PLACE}(?:${FAMILY_NAMES})(?:${ADDRESSES})`, 'gu');
+const NAME_WITH_TITLE = new RegExp(`${SUBJECT_PLACE}(?:${FAMILY_NAMES})(?:${TITLES})`, 'gu');
 const NAMED = new RegExp(`${SUBJECT_PLACE}((?:${FAMILY_NAMES}|[阿小老])${GIVEN})(${GIVEN})?`, 'gu');
 const SPEAKING = new RegExp(`^((?:${GIVEN}){2,3})(?:[低轻沉冷]声|笑着)?(?:说道?|问道?|答道?|喊道?|[笑叹]?道)$`, 'u');
 const ACTS = new RegExp(`^(?:[${AFTER_NAME.replace(/[的上下里中]/g, '')}]|${ADVERBS})`);
@@ -40,7 +40,7 @@ export const countOf = (text: string, word: string): number => text.split(word).
 const CAST_LIST = /^(?:出场)?(?:人物|角色)[：:](.{1,80})$/;
 
 /** 掌柜 or 老人, which may stand for somebody with a name. */
-export const isCalling = (name: string): boolean => new RegExp(`^小?(?:${CALLINGS})$`).test(name);
+export const isRole = (name: string): boolean => new RegExp(`^小?(?:${ROLES})$`).test(name);
 
 /** Names that people say themselves, as in 我叫苗苗. They need no family name. */
 const ownNames = (text: string): string[] =>
@@ -72,7 +72,7 @@ function toldNames(clauses: readonly string[]): string[] {
   }
 
   return clauses.flatMap(clause => {
-    const names = clause.match(ADDRESSED) ?? Array.from(clause.matchAll(NAMED)).flatMap(found => nameAt(clause, found));
+    const names = clause.match(NAME_WITH_TITLE) ?? Array.from(clause.matchAll(NAMED)).flatMap(found => nameAt(clause, found));
     const speaker = SPEAKING.exec(clause)?.[1];
     if (!speaker || NO_NAME.test(speaker)) return names;
     return NAME_START.test(speaker) || !isCommonWord(speaker) || countOf(told, speaker) > 2 ? [...names, speaker] : names;
@@ -86,7 +86,7 @@ export function peopleOf(text: string, known: readonly string[] = []): string[] 
   const certain = [...known.filter(name => name && text.includes(name)), ...listedNames(lines)];
   // A screenplay lists its cast, so nothing has to be guessed.
   if (lines.some(line => CAST_LIST.test(line))) return distinct(certain).sort((a, b) => text.indexOf(a) - text.indexOf(b));
-  const guessed = [...toldNames(clauses), ...ownNames(text), ...(clauses.join().match(new RegExp(CALLINGS, 'g')) ?? [])];
+  const guessed = [...toldNames(clauses), ...ownNames(text), ...(clauses.join().match(new RegExp(ROLES, 'g')) ?? [])];
   const names = distinct([...certain, ...guessed.filter(name => !certain.some(sure => name.includes(sure)))]);
   // 掌柜 is no person of its own where it only occurs as 王掌柜.
   const isPart = (name: string, longer: string) => longer !== name && longer.includes(name) && !isNameAndVerb(longer, name);
@@ -102,7 +102,7 @@ export const mentioned = (passage: string, people: readonly string[]): string[] 
 
 /** Decides by the calling, else by the pronoun that refers to the name, else by characters that are usual in such names. */
 export function genderOf(name: string, text: string, people: readonly string[]): 'male' | 'female' | undefined {
-  if (new RegExp(`(?:${ADDRESSES})$`).test(name)) return FEMALE.test(name) ? 'female' : MALE.test(name) ? 'male' : undefined;
+  if (new RegExp(`(?:${TITLES})$`).test(name)) return FEMALE.test(name) ? 'female' : MALE.test(name) ? 'male' : undefined;
   const told = linesOf(text)
     .map(({ text: line }) => (spokenLine(line) ? `${spokenLine(line)?.speaker}：` : narrationOf(line)))
     .join('\n');

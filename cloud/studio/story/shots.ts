@@ -17,8 +17,7 @@ import {
 
 const SHOT_LIMIT = 100;
 const PROMPT_LIMIT = 12000;
-/** Action is joined with the next sentence while it is shorter than this. */
-const SHORT_ACTION = 22;
+const MIN_ACTION_CHARACTERS = 22;
 const SOUNDS = [
   [/雨/, '雨声'],
   [/风|雪/, '风声'],
@@ -59,7 +58,7 @@ function shotStarts(text: string): number[] {
         length = 0;
       }
       length += unit.text.length;
-      wantsMore = isLabel(line.text) || (index < units.length - 1 && length < SHORT_ACTION);
+      wantsMore = isLabel(line.text) || (index < units.length - 1 && length < MIN_ACTION_CHARACTERS);
     }
   }
   const step = Math.ceil(starts.length / SHOT_LIMIT);

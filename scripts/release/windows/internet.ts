@@ -6,7 +6,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { createSecureContext, TLSSocket } from 'node:tls';
 import { createIdentity } from '../../../app/shell/certificate.ts';
 import type { Fetch } from '../../../app/road/fetch.ts';
-import { answerOver } from '../../../cloud/remote.ts';
+import { answerHttpRequest } from '../../../cloud/remote.ts';
 
 export interface Internet {
   port: number;
@@ -18,7 +18,7 @@ export async function openInternet(cloud: Fetch, hosts: string[], certificates: 
   const identities = new Map(hosts.map(host => [host, createIdentity(Date.now(), host)]));
   await writeFile(certificates, [...identities.values()].map(({ cert }) => cert).join(''));
   const sites = createHttpServer((incoming, outgoing) =>
-    answerOver(incoming, outgoing, cloud, `https://${incoming.headers.host}${incoming.url}`),
+    answerHttpRequest(incoming, outgoing, cloud, `https://${incoming.headers.host}${incoming.url}`),
   );
   const proxy = createServer(socket => {
     socket.on('error', () => {});

@@ -10,7 +10,7 @@ const root = join(import.meta.dirname, '../../..');
 const NOT_NEEDED = /^(node_modules|release|\.git|build[^/]*)$/;
 
 /** Tests that fail because of Wine, not because of the program. They are found by their name or their message. */
-const LACKS: [what: string, sign: RegExp][] = [
+const WINE_FAULTS: [what: string, sign: RegExp][] = [
   ['has no symbolic links', /Wine has no symbolic links/],
   ['lets two programs open a pipe of one name', /^gives way to an instance that stays/],
 ];
@@ -59,18 +59,19 @@ const failuresOf = (report: Report) =>
 export async function checkUnits(wine: Wine): Promise<boolean> {
   const project = await copyProject();
   const report = await runTests(wine, project, []);
-  const lackOf = ({ test, message }: { test: string; message: string }) =>
-    LACKS.find(([, sign]) => sign.test(test) || sign.test(message))?.[0];
+  const wineFaultOf = ({ test, message }: { test: string; message: string }) =>
+    WINE_FAULTS.find(([, sign]) => sign.test(test) || sign.test(message))?.[0];
   const first = failuresOf(report);
-  const unexpected = first.filter(failure => !lackOf(failure));
+  const unexpected = first.filter(failure => !wineFaultOf(failure));
   // Run the failed files again: while all tests run at once, some only take too long.
   const again = unexpected.length
     ? failuresOf(await runTests(wine, project, [...new Set(unexpected.map(({ file }) => file))]))
     : [];
-  const faults = again.filter(failure => !lackOf(failure));
+  const faults = again.filter(failure => !wineFaultOf(failure));
 
   console.log(`Unit tests of the main process: ${report.numPassedTests} passed, ${faults.length} failed`);
-  for (const failure of first) if (lackOf(failure)) console.log(`– fails only because Wine ${lackOf(failure)}: ${failure.test}`);
+  for (const failure of first)
+    if (wineFaultOf(failure)) console.log(`– fails only because Wine ${wineFaultOf(failure)}: ${failure.test}`);
   console.log(`– left out because it takes too long under Wine: ${TOO_SLOW}`);
   for (const { file, test, message } of faults) console.log(`✗ ${file}: ${test}\n${message.split('\n').slice(0, 4).join('\n')}`);
   return !faults.length;

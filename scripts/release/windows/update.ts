@@ -12,7 +12,7 @@ import type { AppUpdateInfo } from '../../../app/updates/index.ts';
 import { SAMPLE_PASSWORD } from '../../../cloud/account/accounts.ts';
 import { createCloud } from '../../../cloud/index.ts';
 import { signer } from '../keys.ts';
-import { NAME, VERSION } from '../program.ts';
+import { PROGRAM_NAME, VERSION } from '../program.ts';
 import { changePage, releaseQuickly } from '../test-release.ts';
 import { installBrowser } from './browser.ts';
 import { openInternet } from './internet.ts';
@@ -22,7 +22,7 @@ const root = join(import.meta.dirname, '../../..');
 const FOLDER = 'C:\\应用 程序\\Davedu AI';
 const PROXY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
 /** A Node script that waits until the file `sign` exists, and then keeps `file` open. */
-const HOLD = `const { existsSync, openSync } = require('fs');
+const HOLD_FILE_SCRIPT = `const { existsSync, openSync } = require('fs');
   const [, file, sign] = process.argv;
   while (!existsSync(sign));
   openSync(file, 'r+');
@@ -62,18 +62,18 @@ export async function checkUpdate(wine: Wine): Promise<void> {
     const firstSetup = join(webRoot, packagePath(first));
     assert.equal(await install(firstSetup), 0);
     const links = ['Desktop', 'AppData/Roaming/Microsoft/Windows/Start Menu/Programs'].map(place =>
-      join(wine.home, place, `${NAME}.lnk`),
+      join(wine.home, place, `${PROGRAM_NAME}.lnk`),
     );
     for (const link of links) await readFile(link);
     console.log(`✓ ${first.version} installs silently into ${FOLDER}`);
 
     // Keep the executable open, so that the installer waits before its last step. Then end the installer there.
-    const executable = `${FOLDER}\\${NAME}.exe`;
+    const executable = `${FOLDER}\\${PROGRAM_NAME}.exe`;
     const secondSetup = join(webRoot, packagePath(second));
-    const held = wine.node(['-e', HOLD, executable, `${FOLDER}\\.new\\resources`]);
+    const held = wine.node(['-e', HOLD_FILE_SCRIPT, executable, `${FOLDER}\\.new\\resources`]);
     const cutOff = install(secondSetup, '--updated');
     const isBeforeLastStep = () =>
-      ['.old/resources', 'resources', `.new/${NAME}.exe`].every(path => existsSync(join(installed, path)));
+      ['.old/resources', 'resources', `.new/${PROGRAM_NAME}.exe`].every(path => existsSync(join(installed, path)));
     for (let attempt = 0; attempt < 2400 && !isBeforeLastStep(); attempt++) await pause(50);
     await wine.run('taskkill', ['/f', '/im', basename(secondSetup), '/im', 'node.exe']);
     await Promise.all([held, cutOff]);
@@ -86,7 +86,7 @@ export async function checkUpdate(wine: Wine): Promise<void> {
     ] as const) {
       await wine.run('reg', ['add', PROXY, '/v', name, '/t', type, '/d', value, '/f']);
     }
-    browser = await installBrowser(wine, join(installed, `${NAME}.exe`));
+    browser = await installBrowser(wine, join(installed, `${PROGRAM_NAME}.exe`));
     wine.start(executable, [], { NODE_EXTRA_CA_CERTS: wine.toWindows(certificates) });
     let page = await browser.workspace(cloudOrigin);
     assert.equal(await versionOf(page), versions[0]);
@@ -129,7 +129,7 @@ export async function checkUpdate(wine: Wine): Promise<void> {
       console.log(`✓ ${next.version}, ${way}, is installed after the restart and opens its workspace`);
     }
 
-    await wine.run('taskkill', ['/f', '/im', `${NAME}.exe`]);
+    await wine.run('taskkill', ['/f', '/im', `${PROGRAM_NAME}.exe`]);
     const works = join(wine.home, 'Desktop/Davedu素材区');
     await mkdir(works, { recursive: true });
     // The uninstaller starts a copy of itself and exits, so its exit doesn't mean that the removal has finished.

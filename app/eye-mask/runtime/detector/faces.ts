@@ -6,7 +6,7 @@ import type { Tensor } from './network.ts';
 
 const MAX_PIXELS = 24_000_000;
 const MAX_CANDIDATES = 5000;
-const SCORE = 14;
+const SCORE_INDEX = 14;
 
 interface DetectionSettings {
   /** The long side of the picture is reduced to this in the first pass, and to half of it in the second. */
@@ -47,7 +47,7 @@ function intersectionOverUnion([xa = 0, ya = 0, wa = 0, ha = 0]: FaceRow, [xb = 
 /** Where boxes overlap, only the one with the highest score stays. */
 export function suppressOverlaps(rows: readonly FaceRow[], threshold = 0.35, limit = 100): FaceRow[] {
   const kept: FaceRow[] = [];
-  for (const row of rows.toSorted((a, b) => b[SCORE]! - a[SCORE]!).slice(0, MAX_CANDIDATES)) {
+  for (const row of rows.toSorted((a, b) => b[SCORE_INDEX]! - a[SCORE_INDEX]!).slice(0, MAX_CANDIDATES)) {
     if (!kept.some(other => intersectionOverUnion(row, other) >= threshold)) kept.push(row);
     if (kept.length >= limit) break;
   }

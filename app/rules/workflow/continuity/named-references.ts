@@ -2,7 +2,7 @@
 // No screen uses this module.
 import { own } from '../../records.ts';
 import { matchReferenceCandidates } from '../../reference-matching.ts';
-import { literal } from '../../references.ts';
+import { escapeRegExp } from '../../references.ts';
 import { shotPresence } from './presence.ts';
 import {
   type AssetIdentity,
@@ -35,7 +35,7 @@ const readablePictures = (library: readonly Picture[], projectId: string) =>
 
 /** Both texts must be normalised. A name of one character counts only by itself, a Latin name only as a whole word. */
 export function mentions(text: string, name: string): boolean {
-  if (name.length < 2) return new RegExp(`(?:^|[\\s@，,、:：])${literal(name)}(?:$|[\\s，,、:：。])`).test(text);
+  if (name.length < 2) return new RegExp(`(?:^|[\\s@，,、:：])${escapeRegExp(name)}(?:$|[\\s，,、:：。])`).test(text);
   if (/^[a-z0-9 _-]+$/.test(name)) return new RegExp(`(?<![a-z0-9])${name}(?![a-z0-9])`, 'i').test(text);
   return text.includes(name);
 }

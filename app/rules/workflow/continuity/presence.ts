@@ -1,6 +1,6 @@
 // Finds out from a shot's text who is on screen and who speaks. A character who is only mentioned is neither.
 // No screen uses this module.
-import { literal } from '../../references.ts';
+import { escapeRegExp } from '../../references.ts';
 import {
   type ContinuityData,
   type ContinuityShot,
@@ -49,7 +49,7 @@ const NEGATION_BEFORE = /(?:没有|并未|不会|不要|不得|禁止|不再|不
 const NEGATION_AFTER = /^\s*(?:并未|没有|未|不|不会)(?:出场|出现|入画|在场|在画面)/;
 
 /** Longer than any word that is searched for before a name. */
-const WORDS_BEFORE = 20;
+const LOOKBACK_CHARACTERS = 20;
 
 const spaces = (count: number) => ' '.repeat(count);
 
@@ -130,7 +130,9 @@ function* bodyLines(source: string): Generator<{ section: string; text: string }
 }
 
 const speakerTag = (name: string) =>
-  new RegExp(`(?:^|[\\s，,。；;：:、】\\]])${literal(name)}(?:\\s*[（(]([^）)]*)[）)])?\\s*(?:${SPEECH_VERB}[:：]?|[:：])\\s*`);
+  new RegExp(
+    `(?:^|[\\s，,。；;：:、】\\]])${escapeRegExp(name)}(?:\\s*[（(]([^）)]*)[）)])?\\s*(?:${SPEECH_VERB}[:：]?|[:：])\\s*`,
+  );
 
 /** Marks the line's speakers. Returns the line with spaces in place of speech, so that positions stay the same. */
 function readSpeakers(states: readonly PresenceState[], section: string, text: string): string {
@@ -163,7 +165,7 @@ function isShown(visual: string, name: string, otherNames: readonly string[]): b
       visual.slice(Math.max(0, at - longer.length + name.length), at + longer.length).includes(longer);
     if (longerNames.some(isInside)) continue;
     const clause = visual.slice(clauseStart, at);
-    const wordsBefore = clause.trimEnd().slice(-WORDS_BEFORE);
+    const wordsBefore = clause.trimEnd().slice(-LOOKBACK_CHARACTERS);
     const isOnlyNamed =
       [NEGATION_BEFORE, MENTION_BEFORE].some(words => words.test(wordsBefore)) ||
       NEGATION_AFTER.test(visual.slice(at + name.length));

@@ -6,7 +6,7 @@ import type { OpenDialog } from '../../kit/design/dialog.tsx';
 import { Badge } from '../../kit/design/marks.tsx';
 import { Select } from '../../kit/design/select.tsx';
 import { type Column, Pager, Table } from '../../kit/design/table.tsx';
-import { latest } from '../../kit/scope.ts';
+import { latestRunOnly } from '../../kit/scope.ts';
 import { localTime } from '../../kit/times.ts';
 import { type Choices, failed, optionsOf } from '../forms/controls.tsx';
 import type { AdminConsole, ConsoleTab } from '../frame/console.ts';
@@ -35,7 +35,7 @@ function badgeOf(status: string) {
 }
 
 export function createActivityTab(admin: AdminConsole): ConsoleTab {
-  const readings = latest();
+  const readings = latestRunOnly();
   const filter = { view: 'records', q: '', action: '', status: '', from: FIRST_DAY, to: '' };
   let page = 1;
   let list: ActivityPage | null = null;

@@ -2,7 +2,7 @@
 import { Failure } from '../../../rules/failure.ts';
 import { type JsonObject, own } from '../../../rules/records.ts';
 import type { SkillPackage } from '../../../rules/skill-package.ts';
-import { ownWords, request, withUserMessage } from '../../kit/request.ts';
+import { messageInReply, request, withUserMessage } from '../../kit/request.ts';
 import { withQuery } from '../frame/request.ts';
 
 export const ACTIONS = {
@@ -85,10 +85,10 @@ export async function readActivity<T>(
   timeoutMs: number,
   signal: AbortSignal,
 ): Promise<T> {
-  const options = { timeoutMs, signal, message: ownWords, fallback: FAILED, unreadableText: FAILED };
+  const options = { timeoutMs, signal, message: messageInReply, fallback: FAILED, unreadableText: FAILED };
   const reply = await request<T & { ok?: boolean }>(withQuery('/api/admin/creative-activity', query), options).catch(error => {
     throw withUserMessage(error);
   });
-  if (reply?.ok !== true) throw new Failure(ownWords(reply) || FAILED);
+  if (reply?.ok !== true) throw new Failure(messageInReply(reply) || FAILED);
   return reply;
 }

@@ -1,6 +1,6 @@
 // Has the cloud make one real picture with the saved settings. It may cost money, so it has no time limit and is never repeated.
 import { Failure } from '../../../rules/failure.ts';
-import { ownWords, request, RequestFailure } from '../../kit/request.ts';
+import { messageInReply, request, RequestFailure } from '../../kit/request.ts';
 
 interface TestReply {
   ok?: boolean;
@@ -14,7 +14,7 @@ const timeSpent = (ms = 0) => ` · 耗时 ${Math.round(ms / 1000)}S`;
 
 function refusalOf(reply: TestReply): Failure {
   const time = Number.isFinite(reply.elapsedMs) ? timeSpent(reply.elapsedMs) : '';
-  return new Failure((ownWords(reply) || '返回内容无效，测试未成功。') + time);
+  return new Failure((messageInReply(reply) || '返回内容无效，测试未成功。') + time);
 }
 
 export async function testImageService(

@@ -2,7 +2,7 @@
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { cut, isText } from '../../../rules/text.ts';
 import { Button } from '../../kit/design/button.tsx';
-import { latest } from '../../kit/scope.ts';
+import { latestRunOnly } from '../../kit/scope.ts';
 import { type Choices, controlsOf, failed, Group, plainChoices } from '../forms/controls.tsx';
 import type { AdminConsole } from '../frame/console.ts';
 import { bind, type Message, openConsoleDialog, SearchField, StatusLine, submitting } from '../frame/parts.tsx';
@@ -37,7 +37,7 @@ interface EditorOptions {
 const SENT_FIELDS = ['name', 'model', 'enabled', 'inputPrice', 'outputPrice'] as const;
 type Sent = Pick<InferenceModelSetting, (typeof SENT_FIELDS)[number] | 'endpoint'>;
 
-const LISTED_MODELS = 200;
+const MAX_LISTED_MODELS = 200;
 const DISCOVERY_LIMIT_MS = 45_000;
 const NO_DISCOVERY = '后台服务尚未支持读取模型列表，请同步新版后端。';
 const PRICE = { type: 'number', min: 0, max: 100_000, step: 0.000001, required: true } as const;
@@ -71,7 +71,7 @@ export function openInferenceEditor(admin: AdminConsole, { discoveryReady, saved
     outputPrice: String(row.outputPrice ?? 0),
     enabled: row.enabled,
   };
-  const discoveries = latest();
+  const discoveries = latestRunOnly();
   let discovered: string[] = [];
   let loading = false;
   let saving = false;
@@ -107,7 +107,7 @@ export function openInferenceEditor(admin: AdminConsole, { discoveryReady, saved
       discovered.length
         ? `已读取 ${discovered.length} 个模型，请选择后设置售价并保存上架。`
         : '上游返回的模型列表为空，请检查 Key 权限。',
-      discovered.length > LISTED_MODELS && ' 输入名称可搜索全部模型。',
+      discovered.length > MAX_LISTED_MODELS && ' 输入名称可搜索全部模型。',
       unlisted && form.model && ' 当前已保存模型未出现在列表中，保留原配置。',
     ];
     note = { text: sentences.filter(Boolean).join('') };
@@ -185,7 +185,9 @@ export function openInferenceEditor(admin: AdminConsole, { discoveryReady, saved
   }
 
   function modelChoices(): Choices {
-    const matching = discovered.filter(id => id.toLowerCase().includes(form.search.trim().toLowerCase())).slice(0, LISTED_MODELS);
+    const matching = discovered
+      .filter(id => id.toLowerCase().includes(form.search.trim().toLowerCase()))
+      .slice(0, MAX_LISTED_MODELS);
     const first = matching.length ? '请选择上游模型' : discovered.length ? '没有匹配的模型' : '请先读取模型列表';
     const label = discovered.includes(form.model) ? form.model : `${form.model}（当前已保存）`;
     const selected: Choices = form.model && !matching.includes(form.model) ? [[form.model, label]] : [];

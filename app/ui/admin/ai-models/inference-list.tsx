@@ -3,7 +3,7 @@ import type { VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
 import { Badge } from '../../kit/design/marks.tsx';
 import { type Column, Table } from '../../kit/design/table.tsx';
-import { latest } from '../../kit/scope.ts';
+import { latestRunOnly } from '../../kit/scope.ts';
 import { done, failed } from '../forms/controls.tsx';
 import type { AdminConsole } from '../frame/console.ts';
 import { bind, type Message, number, SearchField, StatusLine } from '../frame/parts.tsx';
@@ -24,7 +24,7 @@ const billsByTokens = ({ billingUnit, settings }: ListReply) =>
   settings.every(row => row.id && row.name && row.billingUnit === 'tokens');
 
 export function createInferenceList(admin: AdminConsole) {
-  const readings = latest();
+  const readings = latestRunOnly();
   const filter = { search: '' };
   let rows: InferenceModelSetting[] = [];
   let loaded = false;

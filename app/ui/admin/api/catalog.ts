@@ -25,7 +25,7 @@ export const defaultsOf = (provider: UpstreamProvider | undefined): ModelCallCon
   provider?.providerOptions?.default_model_config ?? {};
 
 /** Puts a provider from the cloud's reply into the console's list, in place of its old record if there is one. */
-export function takeProvider(admin: AdminConsole, provider: UpstreamProvider): void {
+export function updateProviderList(admin: AdminConsole, provider: UpstreamProvider): void {
   const apis = admin.data.apis ?? [];
   const at = apis.findIndex(other => Number(other.id) === Number(provider.id));
   admin.data.apis = at < 0 ? [...apis, provider] : apis.with(at, provider);

@@ -4,8 +4,8 @@ import type { ModelCallConfig, UpstreamProvider, VideoModelCatalogEntry } from '
 import { wanxiangProviderOptions } from '../presets/options.ts';
 import {
   discoveredDraft,
-  followChange,
-  meetCatalog,
+  updateDependentFields,
+  reconcileWithCatalog,
   type ModelDraft,
   modelBody,
   modelDraftOf,
@@ -76,7 +76,7 @@ describe('the model form', () => {
     const draft = modelDraftOf(MODEL, providers);
     draft.call.upstream_model = 'typed';
     draft.apiConfigId = '2';
-    followChange(draft, 'apiConfigId', providers);
+    updateDependentFields(draft, 'apiConfigId', providers);
     expect(modelBody(draft, context).callConfig).toEqual({ request_config: { upstream_model: 'typed' } });
     expect(modelBody({ ...draft, independent: true }, context).callConfig).toMatchObject({
       create_path: '/v1/videos',
@@ -87,17 +87,17 @@ describe('the model form', () => {
   const dearer = { ...MODEL, resolutions: [{ ...MODEL.resolutions[0]!, price: 0.9 }] };
   test('keeps a price that another operator has set, and recognises its own save after a lost reply', () => {
     const draft = modelDraftOf(MODEL, providers);
-    meetCatalog(draft, [{ ...MODEL, name: '改名', durations: [5] }]);
+    reconcileWithCatalog(draft, [{ ...MODEL, name: '改名', durations: [5] }]);
     draft.name = '新名';
-    expect(() => meetCatalog(draft, [dearer])).toThrow('价格已被其他管理员修改');
-    meetCatalog(draft, [dearer]);
+    expect(() => reconcileWithCatalog(draft, [dearer])).toThrow('价格已被其他管理员修改');
+    reconcileWithCatalog(draft, [dearer]);
     expect(modelBody(draft, context)).toEqual({ ...dearer, name: '新名' });
 
     const fresh = { ...modelDraftOf(dearer, providers), originalId: '', unanswered: dearer };
     expect(() => modelBody(fresh, context)).toThrow('已被使用');
-    meetCatalog(fresh, [MODEL]);
+    reconcileWithCatalog(fresh, [MODEL]);
     expect(fresh.originalId).toBe('');
-    meetCatalog(fresh, [dearer]);
+    reconcileWithCatalog(fresh, [dearer]);
     expect(modelBody(fresh, context)).toEqual(dearer);
   });
 

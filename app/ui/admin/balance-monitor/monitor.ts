@@ -1,6 +1,6 @@
 // The state of the balance monitor's page. The cloud does every query; the page reads its snapshot and asks for checks.
 import { messageOf } from '../../../rules/failure.ts';
-import { ownWords, request, RequestFailure, withUserMessage } from '../../kit/request.ts';
+import { messageInReply, request, RequestFailure, withUserMessage } from '../../kit/request.ts';
 import type { Message } from '../frame/parts.tsx';
 import type { BalanceMonitorEntry, BalanceMonitorSnapshot } from './records.ts';
 
@@ -60,7 +60,7 @@ export class BalanceMonitor {
 
   async send<T = Record<string, unknown>>(method: string, path: string, json?: object): Promise<T> {
     try {
-      const options = { method, json, timeoutMs: REQUEST_LIMIT_MS, message: ownWords, fallback, unreadableText: fallback };
+      const options = { method, json, timeoutMs: REQUEST_LIMIT_MS, message: messageInReply, fallback, unreadableText: fallback };
       return await request<T>(`/api/admin/${path}`, options);
     } catch (error) {
       if (error instanceof RequestFailure && (error.status === 401 || error.status === 403)) {

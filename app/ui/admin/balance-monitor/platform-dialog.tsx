@@ -52,7 +52,7 @@ export function openPlatformDialog(monitor: BalanceMonitor, entry?: BalanceMonit
   });
   let candidates: { field: string; value: unknown }[] | null = null;
 
-  function followKontony(origin: string): void {
+  function fillKontonySettings(origin: string): void {
     if (form.adapter === 'kontony') Object.assign(form, KONTONY, { name: form.name || 'Kontony', origin });
   }
 
@@ -103,7 +103,7 @@ export function openPlatformDialog(monitor: BalanceMonitor, entry?: BalanceMonit
   }
 
   const { text, secret, select, check } = controlsOf(monitor, form, name => {
-    if (name === 'adapter') followKontony(KONTONY_BASE_URL);
+    if (name === 'adapter') fillKontonySettings(KONTONY_BASE_URL);
     if (QUERY_FIELDS.includes(name)) candidates = null;
   });
 
@@ -191,7 +191,7 @@ export function openPlatformDialog(monitor: BalanceMonitor, entry?: BalanceMonit
     </>
   );
 
-  followKontony(form.origin || KONTONY_BASE_URL);
+  fillKontonySettings(form.origin || KONTONY_BASE_URL);
   const dialog = openFormDialog(monitor, {
     id: 'platformDialog',
     title: entry ? '平台设置' : '添加平台',

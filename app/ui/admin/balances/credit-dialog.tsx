@@ -57,7 +57,11 @@ async function send({ username, route, body }: PendingCreditOperation): Promise<
 }
 
 /** Shows a confirmed balance without waiting for the next reading of the list. */
-export function takeBalance(data: ConsoleData, username: string, balance: { credits: number } | { agentBalance: number }): void {
+export function updateShownBalance(
+  data: ConsoleData,
+  username: string,
+  balance: { credits: number } | { agentBalance: number },
+): void {
   data.setUsers(data.allUsers.map(user => (user.username === username ? { ...user, ...balance } : user)));
   const credits = money(data.allUsers.reduce((sum, user) => sum + (user.role === 'user' ? Number(user.credits) || 0 : 0), 0));
   if (data.stats) data.stats = { ...data.stats, credits };
@@ -100,7 +104,7 @@ export async function openCreditDialog(admin: AdminConsole, username: string, as
     admin.redraw();
     try {
       const credits = await sendOnce(operation, { journal, send, settles: nothingBooked });
-      takeBalance(admin.data, username, operation.body.wallet ? { agentBalance: credits } : { credits });
+      updateShownBalance(admin.data, username, operation.body.wallet ? { agentBalance: credits } : { credits });
       dialog.close();
       const outcome = route === 'recharge' ? '充值成功' : '余额已更新';
       tell({ text: `“${adminAccountName(account ?? {})}”${outcome}，当前可用余额：${number(credits)}`, kind: 'ok' });

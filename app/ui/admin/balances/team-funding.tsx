@@ -13,9 +13,9 @@ import type { AdminConsole } from '../frame/console.ts';
 import { bind, type Message, number, openConsoleDialog, StatusLine, submitting } from '../frame/parts.tsx';
 import { request } from '../frame/request.ts';
 import { nameIn } from '../users/accounts.ts';
-import { MONEY_LIMIT_MS, nothingBooked, takeBalance } from './credit-dialog.tsx';
+import { MONEY_LIMIT_MS, nothingBooked, updateShownBalance } from './credit-dialog.tsx';
 
-const REPEAT = '上次充值尚未确认，请重试原充值。';
+const RETRY_NOTE = '上次充值尚未确认，请重试原充值。';
 
 interface EarlierFunding {
   id: string;
@@ -57,7 +57,7 @@ export function openAgentFund(admin: AdminConsole, studio: string, tell: (messag
     if (open) Object.assign(form, { amount: String(open.amount), note: open.note ?? '' });
   }
   showRecord();
-  let status: Message = { text: open ? REPEAT : '' };
+  let status: Message = { text: open ? RETRY_NOTE : '' };
 
   async function send(funding: PendingTeamFunding): Promise<number> {
     const path = `/api/admin/agents/${encodeURIComponent(studio)}/wallet`;
@@ -78,7 +78,7 @@ export function openAgentFund(admin: AdminConsole, studio: string, tell: (messag
     const kept = journal.read();
     if (kept?.previousFunding) journal.clear(kept);
     showRecord();
-    status = { text: open ? REPEAT : '' };
+    status = { text: open ? RETRY_NOTE : '' };
   }
 
   /** Null if the operator says that this is the earlier funding again. */
@@ -107,7 +107,7 @@ export function openAgentFund(admin: AdminConsole, studio: string, tell: (messag
       if (!funding) giveUp();
       else {
         const agentBalance = await sendOnce(funding, { journal, send, settles: nothingBooked });
-        takeBalance(admin.data, studio, { agentBalance });
+        updateShownBalance(admin.data, studio, { agentBalance });
         dialog.close();
         tell({ text: `账户“${name}”充值成功，当前可分配余额：${number(agentBalance)}`, kind: 'ok' });
       }

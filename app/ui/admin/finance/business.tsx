@@ -5,7 +5,7 @@ import { Button } from '../../kit/design/button.tsx';
 import { Field } from '../../kit/design/field.tsx';
 import { Notice } from '../../kit/design/marks.tsx';
 import { type Column, Table } from '../../kit/design/table.tsx';
-import { latest } from '../../kit/scope.ts';
+import { latestRunOnly } from '../../kit/scope.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import type { AdminConsole, ConsoleTab } from '../frame/console.ts';
 import { ActionButton, Excerpt, type Figure, Fold, Metrics, number, openConsoleDialog, submitting } from '../frame/parts.tsx';
@@ -45,7 +45,7 @@ const PATH = '/api/admin/finance';
 const yuan = (value?: number) => `¥${number(value)}`;
 
 export function createBusinessTab(admin: AdminConsole): ConsoleTab {
-  const loads = latest();
+  const loads = latestRunOnly();
   let figures: FinanceFigures | null = null;
   /** Null while the field shows the cloud's rate. */
   let typedRate: string | null = null;

@@ -1,7 +1,7 @@
 // A list that the cloud sends in pages of 25 rows. Only the newest request counts. If it fails, the old rows stay.
 import type { VNode } from 'preact';
 import { Pager } from '../../kit/design/table.tsx';
-import { latest } from '../../kit/scope.ts';
+import { latestRunOnly } from '../../kit/scope.ts';
 import type { AdminConsole } from '../frame/console.ts';
 import { pageText } from '../frame/parts.tsx';
 import { request, withQuery } from '../frame/request.ts';
@@ -25,7 +25,7 @@ export function createPagedList<Reply extends PagedReply<unknown>>(
   path: string,
   query: () => Record<string, string>,
 ) {
-  const loads = latest();
+  const loads = latestRunOnly();
   let page = 1;
   let reply: Reply | null = null;
   let failed = false;

@@ -23,23 +23,23 @@ interface EntryList<Entry> {
 const sameAddress = (one: string, other: string) => (URL.parse(one)?.href ?? one) === (URL.parse(other)?.href ?? other);
 
 export function creationIn<Entry extends { id: unknown }>({ known, read, nameOf }: EntryList<Entry>): Creation<Entry> {
-  let isMade: ((entry: Entry) => boolean) | null = null;
+  let isOurEntry: ((entry: Entry) => boolean) | null = null;
   return {
     get open() {
-      return isMade !== null;
+      return isOurEntry !== null;
     },
     async save(sent, send) {
-      const entries = (!isMade && known()) || (await read());
-      const made = isMade ? entries.find(isMade) : undefined;
+      const entries = (!isOurEntry && known()) || (await read());
+      const made = isOurEntry ? entries.find(isOurEntry) : undefined;
       try {
         const reply = await send(made);
-        isMade = null;
+        isOurEntry = null;
         return reply;
       } catch (error) {
         const ids = entries.map(entry => entry.id);
-        if (made) isMade = ({ id }) => id === made.id;
+        if (made) isOurEntry = ({ id }) => id === made.id;
         else if (isUnanswered(error))
-          isMade = entry => {
+          isOurEntry = entry => {
             const { name, address } = nameOf(entry);
             return !ids.includes(entry.id) && name === sent.name && sameAddress(address, sent.address);
           };

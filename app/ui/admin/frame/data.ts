@@ -1,7 +1,7 @@
 // Data that several tabs show, and its loading. Only one load runs at a time. It reads its sections in parallel and shows each
 // as soon as it arrives.
 import type { UpstreamProvider, VideoModelCatalogEntry } from '../../../rules/video-models.ts';
-import { latest } from '../../kit/scope.ts';
+import { latestRunOnly } from '../../kit/scope.ts';
 import type { AccountUsage, Announcement, OperationsReport, PlatformStats, UserAccount } from './records.ts';
 import { refusesSignIn, request } from './request.ts';
 
@@ -56,7 +56,7 @@ export class ConsoleData {
   revision = 0;
 
   private byName = new Map<string, UserAccount>();
-  private readonly loads = latest();
+  private readonly loads = latestRunOnly();
   private adminDataLoad: { scope: Scope; done: Promise<void> } | null = null;
 
   constructor(private readonly host: Host) {}

@@ -22,7 +22,7 @@ export const SESSION_PATH = '/auth/me';
 const READ_LIMIT_MS = 15_000;
 const MAX_REPLY_BYTES = 128 * 1024 * 1024;
 const RETRY_PAUSE_MS = 350;
-const PASSING_STATUSES = [500, 502, 503, 504];
+const TEMPORARY_STATUSES = [500, 502, 503, 504];
 const KEPT_DIAGNOSTICS = 20;
 /** A marker for replies that aren't JSON. */
 const UNREADABLE = 'unreadable body';
@@ -84,9 +84,9 @@ function keepDiagnostics(entry: object): void {
 export function request<T = Record<string, unknown>>(path: string, options: ConsoleRequestOptions = {}): Promise<T> {
   const isRead = (options.method ?? 'GET') === 'GET';
   const again = (error: unknown) => {
-    const mayPass = !(error instanceof RequestFailure) || PASSING_STATUSES.includes(error.status ?? 0);
-    if (mayPass) options.onRetry?.(1);
-    return mayPass;
+    const isTemporary = !(error instanceof RequestFailure) || TEMPORARY_STATUSES.includes(error.status ?? 0);
+    if (isTemporary) options.onRetry?.(1);
+    return isTemporary;
   };
   return tries({ count: isRead ? 2 : 1, pauseMs: () => RETRY_PAUSE_MS, again, signal: options.signal }, async number => {
     const startedAt = Date.now();

@@ -7,7 +7,7 @@ import { storedKeys } from '../../../rules/stored-keys.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { Viewfinder } from '../../kit/design/pictures.tsx';
 import { dataAddress } from '../../kit/media/picture.ts';
-import { latest } from '../../kit/scope.ts';
+import { latestRunOnly } from '../../kit/scope.ts';
 import { stored } from '../../kit/stored.ts';
 import type { AdminConsole, ConsoleTab } from '../frame/console.ts';
 import { ActionButton, type Message, StatusLine } from '../frame/parts.tsx';
@@ -47,7 +47,7 @@ function dropCachedImages(): void {
 }
 
 function createCodeForm(admin: AdminConsole, { field, heading, name, side }: (typeof CODES)[number]) {
-  const changes = latest();
+  const changes = latestRunOnly();
   const state = { image: '', fileName: '未选择图片', loaded: false, supported: false, checking: false, saving: false };
   let message: Message | null = null;
 
@@ -150,7 +150,7 @@ function createCodeForm(admin: AdminConsole, { field, heading, name, side }: (ty
 
 export function createCustomerServiceTab(admin: AdminConsole): ConsoleTab {
   const forms = CODES.map(code => createCodeForm(admin, code));
-  const loads = latest();
+  const loads = latestRunOnly();
 
   async function loadCustomerService(): Promise<void> {
     if (forms.some(form => form.saving())) return;

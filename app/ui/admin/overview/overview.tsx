@@ -1,7 +1,7 @@
 // The platform's figures, read again every five seconds while the tab is in view.
 import { Notice } from '../../kit/design/marks.tsx';
-import { onView, poll } from '../../kit/page/visible.ts';
-import { latest } from '../../kit/scope.ts';
+import { onViewChange, poll } from '../../kit/page/visible.ts';
+import { latestRunOnly } from '../../kit/scope.ts';
 import { localClock } from '../../kit/times.ts';
 import type { AdminConsole, ConsoleTab } from '../frame/console.ts';
 import type { ConsoleData } from '../frame/data.ts';
@@ -41,7 +41,7 @@ function statusText(status: ConsoleData['overviewRefreshStatus']): string {
 
 export function createOverviewTab(admin: AdminConsole): ConsoleTab {
   const { data } = admin;
-  const refreshes = latest();
+  const refreshes = latestRunOnly();
   const cancelAdminOverviewRequest = refreshes.end;
 
   async function refreshAdminOverview(): Promise<void> {
@@ -65,7 +65,7 @@ export function createOverviewTab(admin: AdminConsole): ConsoleTab {
   admin.signal.addEventListener('abort', polling.stop);
   admin.signal.addEventListener(
     'abort',
-    onView(shown => shown || cancelAdminOverviewRequest()),
+    onViewChange(shown => shown || cancelAdminOverviewRequest()),
   );
 
   return {

@@ -9,7 +9,7 @@ import { Badge } from '../../kit/design/marks.tsx';
 import { SecretField } from '../../kit/design/secret-field.tsx';
 import { Select } from '../../kit/design/select.tsx';
 import { type Column, Pager, Table } from '../../kit/design/table.tsx';
-import { latest } from '../../kit/scope.ts';
+import { latestRunOnly } from '../../kit/scope.ts';
 import { beijingTimePadded } from '../../kit/times.ts';
 import type { AdminConsole, ConsoleTab } from '../frame/console.ts';
 import { bind, type Message, number, StatusLine, submitting } from '../frame/parts.tsx';
@@ -88,7 +88,7 @@ const ORDER_COLUMNS: Column<PaymentOrder>[] = [
 ];
 
 function createOrderList({ redraw, failure }: Page, request: PaymentRequest) {
-  const loads = latest();
+  const loads = latestRunOnly();
   let page = 1;
   let list: { orders?: PaymentOrder[]; more?: boolean } = {};
   let emptyText = '正在加载…';

@@ -47,13 +47,13 @@ export function pathAtWanxiang(baseUrl: string, createPath: string): string | un
 
 export const WANXIANG_CREATE_PATH = '/api/v1/wanxiang/videos';
 
-function posts({ baseUrl }: Connection, call: ModelCallConfig, path: string): boolean {
+function postsTo({ baseUrl }: Connection, call: ModelCallConfig, path: string): boolean {
   const createPath = String(call.create_path ?? '');
   const isPost = String(call.create_method ?? 'POST').toUpperCase() === 'POST';
   return isPost && /^\/(?!\/)[^\\\r\n#?]*$/.test(createPath) && pathAtWanxiang(baseUrl, createPath) === path;
 }
 
 export const isWanxiangVideoCall = (config: Connection, call: ModelCallConfig = {}): boolean =>
-  posts(config, call, WANXIANG_CREATE_PATH);
+  postsTo(config, call, WANXIANG_CREATE_PATH);
 export const isChaoshengVideoCall = (config: Connection, call: ModelCallConfig = {}): boolean =>
-  posts(config, call, '/api/v1/open/videos') && call.request_config?.fixed?.channel === 'chaosheng';
+  postsTo(config, call, '/api/v1/open/videos') && call.request_config?.fixed?.channel === 'chaosheng';

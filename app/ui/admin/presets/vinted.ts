@@ -9,7 +9,7 @@ import { isHttpsWithoutLogin, vintedRozudovuOptions } from './options.ts';
 import { isVintedProvider, withoutEndSlashes } from './recognisers.ts';
 
 const CATALOG_LIMIT = { ms: 20_000, bytes: 8 * 1024 * 1024 };
-const SECONDS = Array.from({ length: 30 }, (_, index) => index + 1);
+const POSSIBLE_SECONDS = Array.from({ length: 30 }, (_, index) => index + 1);
 
 export function assertVintedCatalog(catalog: unknown): asserts catalog is { models: unknown[] } {
   const { models, status, revision, valid_until } = objectOf(catalog);
@@ -24,7 +24,9 @@ const textsOf = (value: unknown) => (Array.isArray(value) ? value.map(String) : 
 function durationsOf({ enum: listed, minimum, maximum, multipleOf }: JsonObject): number[] {
   if (Array.isArray(listed)) return listed;
   if (!Number.isInteger(minimum) || !Number.isInteger(maximum)) return [];
-  return SECONDS.filter(value => value >= Number(minimum) && value <= Number(maximum) && value % Number(multipleOf || 1) === 0);
+  return POSSIBLE_SECONDS.filter(
+    value => value >= Number(minimum) && value <= Number(maximum) && value % Number(multipleOf || 1) === 0,
+  );
 }
 
 function limitOf(entry: JsonObject, kind: string): number | null {

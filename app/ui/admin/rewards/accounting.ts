@@ -1,6 +1,6 @@
 // The accounts that a search has found, and the records of the chosen one. Only one request runs at a time.
 import { messageOf } from '../../../rules/failure.ts';
-import { ownWords, request, withUserMessage } from '../../kit/request.ts';
+import { messageInReply, request, withUserMessage } from '../../kit/request.ts';
 import type { Message } from '../frame/parts.tsx';
 import { statusOf, withQuery } from '../frame/request.ts';
 
@@ -58,7 +58,7 @@ export function createAccounting(redraw: () => void) {
       const reply = await request<Reply>(withQuery(REWARDS_PATH, { q: state.search, username: chosen }), {
         timeoutMs: LIMIT_MS,
         signal: ending.signal,
-        message: ownWords,
+        message: messageInReply,
         unreadableText: NOT_OPENED,
         fallback: status => (status === 404 ? NOT_OPENED : '读取失败'),
       });

@@ -6,7 +6,7 @@ import { Button } from '../../kit/design/button.tsx';
 import { openDialog } from '../../kit/design/dialog.tsx';
 import { Field } from '../../kit/design/field.tsx';
 import { operationId, operationSlot, sendOnce } from '../../kit/one-time.ts';
-import { ownWords, RequestFailure, request, withUserMessage } from '../../kit/request.ts';
+import { messageInReply, RequestFailure, request, withUserMessage } from '../../kit/request.ts';
 import { bind, type Message, StatusLine, submitting } from '../frame/parts.tsx';
 import { type Accounting, REWARDS_PATH } from './accounting.ts';
 
@@ -71,13 +71,13 @@ interface RewardAdminAction {
 
 const UNCONFIRMED = '操作未确认';
 /** With these the cloud refuses before it looks at the action, so they don't tell whether an earlier try was booked. */
-const NOT_LOOKED_AT = [401, 403, 408, 429];
+const EARLY_REFUSALS = [401, 403, 408, 429];
 
 async function send(json: RewardAdminAction): Promise<void> {
   const reply = await request(REWARDS_PATH, {
     method: 'POST',
     json,
-    message: ownWords,
+    message: messageInReply,
     fallback: UNCONFIRMED,
     unreadableText: UNCONFIRMED,
   });
@@ -87,7 +87,7 @@ async function send(json: RewardAdminAction): Promise<void> {
 function isRefusal(error: unknown, again: boolean): boolean {
   if (!(error instanceof RequestFailure) || error.reply.ok !== false) return false;
   const { status = 0 } = error;
-  return status < 500 && !(again && NOT_LOOKED_AT.includes(status));
+  return status < 500 && !(again && EARLY_REFUSALS.includes(status));
 }
 
 export function openAction(

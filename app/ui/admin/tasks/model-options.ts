@@ -1,5 +1,5 @@
 // The models by which tasks can be filtered. The task list doesn't wait for them.
-import { latest } from '../../kit/scope.ts';
+import { latestRunOnly } from '../../kit/scope.ts';
 import type { ConsoleData } from '../frame/data.ts';
 import type { ModelSummary } from '../frame/records.ts';
 import { request } from '../frame/request.ts';
@@ -24,7 +24,7 @@ export function modelChoices(models: readonly ModelSummary[]): { value: string; 
 }
 
 export function createVideoModels(data: ConsoleData, changed: () => void) {
-  const reads = latest();
+  const reads = latestRunOnly();
   let taskModels: readonly ModelSummary[] = [];
   /** When the request for these models began, or 0 before the first one. */
   let taskModelsLoadedAt = 0;

@@ -3,7 +3,7 @@
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { inView } from '../../kit/page/visible.ts';
-import { latest } from '../../kit/scope.ts';
+import { latestRunOnly } from '../../kit/scope.ts';
 import type { AdminConsole } from '../frame/console.ts';
 import { pageText } from '../frame/parts.tsx';
 import type { ModelSummary } from '../frame/records.ts';
@@ -60,8 +60,8 @@ export class TaskMonitor {
   private listedModels: ModelSummary[] | null = null;
   /** The query whose rows are on the screen. */
   private tasksQueryKey = '';
-  private readonly reads = latest();
-  private readonly upscaleReads = latest();
+  private readonly reads = latestRunOnly();
+  private readonly upscaleReads = latestRunOnly();
   private taskUpscaleQueryKey = '';
   private reading = false;
   private taskRefreshPending = false;

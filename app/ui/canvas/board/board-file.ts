@@ -7,7 +7,7 @@ import { cut, isText } from '../../../rules/text.ts';
 import {
   type CanvasBoard,
   type CanvasNode,
-  COUNTS,
+  RESULT_COUNTS,
   cleanGroups,
   isMediaType,
   KINDS,
@@ -19,7 +19,7 @@ import {
   type NodeType,
   newEdge,
   RATIOS,
-  renumbering,
+  createIdReplacer,
 } from './document.ts';
 import { isReferenceLabel } from './references.ts';
 import type { BoardContent } from './store.ts';
@@ -91,7 +91,7 @@ function readNode(card: JsonObject): CanvasNode {
     model: textIn(card.model, 200),
     resolution: among(['1k', '2k', '4k'], card.resolution),
     ratio: among(RATIOS, card.ratio),
-    count: among(COUNTS, card.count),
+    count: among(RESULT_COUNTS, card.count),
     ...(isText(groupId, 200) && { groupId }),
     ...(typeof duration === 'number' && Number.isInteger(duration) && duration >= 1 && duration <= 300 && { duration }),
     ...(isText(videoResolution) && { videoResolution: cut(videoResolution, 40) }),
@@ -116,7 +116,7 @@ export async function importBoard(file: Blob, blank: CanvasBoard): Promise<Board
   const isOurs = content.format === FORMAT && content.version === 1 && Array.isArray(cards) && Array.isArray(links);
   if (!isOurs || cards.length > MAX_NODES || links.length > MAX_EDGES) throw new Failure(NOT_OURS);
 
-  const [nodeId, groupId, mediaId] = [renumbering(), renumbering(), renumbering()];
+  const [nodeId, groupId, mediaId] = [createIdReplacer(), createIdReplacer(), createIdReplacer()];
   const allIds = new Set(cards.map(card => objectOf(card).id));
   const seen = new Set<string>();
   const media = new Map<string, Blob>();

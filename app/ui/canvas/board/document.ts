@@ -5,7 +5,7 @@ import type { ImageJobRequest } from '../../kit/image-job.ts';
 export const KINDS = { text: '文字', image: '图片', video: '视频', audio: '音频', config: '生成配置' } as const;
 export const MEDIA_TYPES = ['image', 'video', 'audio'] as const;
 export const RATIOS = ['1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3'] as const;
-export const COUNTS = [1, 2, 3, 4] as const;
+export const RESULT_COUNTS = [1, 2, 3, 4] as const;
 export const MAX_NODES = 500;
 export const MAX_MEDIA_BYTES = 100 * 1024 * 1024;
 export const MAX_TEXT = 100_000;
@@ -176,7 +176,7 @@ export function cleanGroups(nodes: readonly CanvasNode[]): void {
 }
 
 /** Gives each old id a new one, and the same one whenever it is asked again. */
-export function renumbering(): (old: string) => string {
+export function createIdReplacer(): (old: string) => string {
   const ids = new Map<string, string>();
   return old => {
     const id = ids.get(old) ?? newId();

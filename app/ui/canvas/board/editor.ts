@@ -16,7 +16,7 @@ import {
   newEdge,
   newId,
   type Point,
-  renumbering,
+  createIdReplacer,
 } from './document.ts';
 import { type Box, placement } from './geometry.ts';
 import type { BoardStore } from './store.ts';
@@ -262,12 +262,12 @@ export class Editor {
     const originals = this.selectedNodes;
     if (!originals.length) return;
     if (this.nodes.length + originals.length > MAX_NODES) throw new Failure(FULL);
-    const renumber = renumbering();
-    const copyOf = (id: string) => (this.selected.has(id) ? renumber(id) : id);
+    const replaceId = createIdReplacer();
+    const copyOf = (id: string) => (this.selected.has(id) ? replaceId(id) : id);
     const copies = structuredClone(originals);
     for (const copy of copies) {
       Object.assign(copy, { id: copyOf(copy.id), x: copy.x + COPY_OFFSET, y: copy.y + COPY_OFFSET });
-      copy.groupId &&= renumber(copy.groupId);
+      copy.groupId &&= replaceId(copy.groupId);
       copy.referenceLabels &&= Object.fromEntries(Object.entries(copy.referenceLabels).map(([id, label]) => [copyOf(id), label]));
     }
     cleanGroups(copies);

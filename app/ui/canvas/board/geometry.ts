@@ -12,7 +12,7 @@ export const ZOOM = { least: 0.2, most: 2, step: 1.2 };
 /** The height of a card that isn't drawn yet. */
 export const ASSUMED_HEIGHT = 240;
 
-const PLACES = { count: 1000, columns: 4, step: 470, width: 450 };
+const NEW_CARD_GRID = { count: 1000, columns: 4, step: 470, width: 450 };
 
 export const clamp = (value: number, least: number, most: number): number => Math.max(least, Math.min(most, value));
 
@@ -41,10 +41,10 @@ export const boxBetween = (a: Point, b: Point): Box => boundsOf([a, b].map(({ x,
 export function placement(cards: readonly Box[], point: Point, height: number): Point {
   const start = { x: point.x - 170, y: point.y - 100 };
   const taken = cards.map(card => ({ ...card, width: card.width + 30, height: card.height + 20 }));
-  for (let index = 0; index < PLACES.count; index++) {
-    const x = start.x + (index % PLACES.columns) * PLACES.step;
-    const y = start.y + Math.floor(index / PLACES.columns) * (height + 40);
-    const room = { x, y, width: PLACES.width, height: height + 20 };
+  for (let index = 0; index < NEW_CARD_GRID.count; index++) {
+    const x = start.x + (index % NEW_CARD_GRID.columns) * NEW_CARD_GRID.step;
+    const y = start.y + Math.floor(index / NEW_CARD_GRID.columns) * (height + 40);
+    const room = { x, y, width: NEW_CARD_GRID.width, height: height + 20 };
     if (!taken.some(card => overlaps(room, card))) return { x, y };
   }
   return { x: start.x + cards.length * 320, y: start.y };

@@ -41,7 +41,7 @@ const CLOSING = { graceMs: 30_000, mostMs: 86_400_000, requestMs: 15_000 };
 /** For each order that was sent but that the cloud doesn't know: when the cloud first said so. */
 const unknownSince = new WeakMap<CanvasVideoItem, number>();
 /** Orders whose key the cloud neither knows nor closes. Looking for them may never end. */
-const lost = new WeakSet<CanvasVideoItem>();
+const lostOrders = new WeakSet<CanvasVideoItem>();
 
 let ownFrame: HTMLIFrameElement | undefined;
 
@@ -127,7 +127,7 @@ async function poll(
  * Looks for the order of a video that has no task yet. An order that the cloud doesn't know may still be on its way, so the cloud
  * is asked to close its key. If the order has arrived by then, the cloud answers with it instead.
  */
-async function lookUp(
+async function findOrder(
   { job, current }: VideoWatch,
   item: CanvasVideoItem,
   service: WorkflowVideoService,
@@ -145,7 +145,7 @@ async function lookUp(
     now - requestTime < CLOSING.mostMs &&
     (await request<VideoSubmissionLookup>('/api/user/video-submission/close', options).catch(() => null));
   if (closed && closed.state !== 'not_found') return closed;
-  lost.add(item);
+  lostOrders.add(item);
   return answer;
 }
 
@@ -154,7 +154,7 @@ async function advance(watch: VideoWatch, item: CanvasVideoItem): Promise<number
   const { job } = watch;
   const service = await videoService();
   if (!item.taskId) {
-    const { state, taskId, message } = await lookUp(watch, item, service);
+    const { state, taskId, message } = await findOrder(watch, item, service);
     if (!watch.current()) return 0;
     if (state === 'found' && taskId) item.taskId = taskId;
     else if (state === 'not_found' && item.status === 'queued') item.taskId = await submit(watch, item, service);
@@ -191,7 +191,7 @@ function finish(job: CanvasVideoJob): void {
   job.message = `${completed} 段视频已完成${completed < job.items.length ? `，部分失败：${errors}` : ''}`;
 }
 
-async function drive(watch: VideoWatch): Promise<void> {
+async function runJob(watch: VideoWatch): Promise<void> {
   const { job } = watch;
   while (watch.wanted()) {
     const item = job.items.find(isPending);
@@ -226,7 +226,7 @@ export function createCanvasVideo(api: GenerationApi): VideoJobs {
   const catalog = async () => (await (await videoService()).catalog(store.owner)).models;
 
   const watchers = createWatchers(api, 'videoJobs', async watch => {
-    const work = () => drive(watch);
+    const work = () => runJob(watch);
     try {
       await ('locks' in navigator ? whenFree(lockNames.canvasVideo(watch.job.owner, watch.job.id), work) : work());
     } catch {
@@ -285,7 +285,7 @@ export function createCanvasVideo(api: GenerationApi): VideoJobs {
 
   const isUnderWay = (job: CanvasVideoJob) => {
     const next = job.items.find(isPending);
-    return isPending(job) && !(next && !next.taskId && lost.has(next));
+    return isPending(job) && !(next && !next.taskId && lostOrders.has(next));
   };
 
   return { ...watchers, catalog, start, isUnderWay };

@@ -3,7 +3,7 @@ import { own } from '../../../rules/records.ts';
 import { DaveduVideoModelChoices } from '../../../rules/video-model-choices.ts';
 import { attemptPrice } from '../../../rules/workflow/video-settings.ts';
 import type { SelectOption } from '../../kit/design/select.tsx';
-import { type CanvasJob, type CanvasNode, COUNTS, type Mode, modeOf, RATIOS } from '../board/document.ts';
+import { type CanvasJob, type CanvasNode, RESULT_COUNTS, type Mode, modeOf, RATIOS } from '../board/document.ts';
 import { tiersOf } from '../jobs/image-jobs.ts';
 import { type Catalogs, isReady } from './catalogs.ts';
 
@@ -23,7 +23,7 @@ const NO_MODEL: Choice = { value: '', options: [{ value: '', label: '请先选�
 const estimate = (amount: number) => `预计 ¥${amount.toFixed(2)} · `;
 const ratioOption = (ratio: string) => ({ value: ratio, label: ratio, sets: { ratio } });
 
-function keeping(value: string, options: Choice['options'], mark: string): Choice {
+function choiceIncluding(value: string, options: Choice['options'], mark: string): Choice {
   const isOffered = options.some(option => option.value === value);
   return { value, options: isOffered ? options : [...options, { value, label: value + mark }] };
 }
@@ -52,7 +52,7 @@ export function tierChoice(node: CanvasNode, { imageSettings }: Catalogs): Choic
   const tiers = Object.entries(tiersOf(imageSettings ?? {}));
   // Each tier has its own model, so choosing a tier clears the model.
   const options = tiers.map(([key, { label }]) => ({ value: key, label: label || key, sets: { resolution: key, model: '' } }));
-  return keeping(node.resolution ?? '1k', options, imageSettings ? '（不可用）' : '');
+  return choiceIncluding(node.resolution ?? '1k', options, imageSettings ? '（不可用）' : '');
 }
 
 export function ratioChoice(node: CanvasNode, catalogs: Catalogs): Choice {
@@ -62,7 +62,7 @@ export function ratioChoice(node: CanvasNode, catalogs: Catalogs): Choice {
     return model ? { value: ratio, options: model.ratios.map(ratioOption) } : NO_MODEL;
   }
   const ratios = catalogs.imageSettings ? Object.keys(tierOf(node, catalogs)?.sizes ?? {}) : RATIOS;
-  return keeping(ratio, ratios.map(ratioOption), '（不支持）');
+  return choiceIncluding(ratio, ratios.map(ratioOption), '（不支持）');
 }
 
 export function durationChoice(node: CanvasNode, catalogs: Catalogs): Choice {
@@ -76,7 +76,11 @@ export function durationChoice(node: CanvasNode, catalogs: Catalogs): Choice {
 
 export const countChoice = (node: CanvasNode): Choice => ({
   value: String(node.count ?? 1),
-  options: COUNTS.map(count => ({ value: String(count), label: `${count} ${COUNT_UNITS[modeOf(node)]}`, sets: { count } })),
+  options: RESULT_COUNTS.map(count => ({
+    value: String(count),
+    label: `${count} ${COUNT_UNITS[modeOf(node)]}`,
+    sets: { count },
+  })),
 });
 
 function modelOptions(node: CanvasNode, catalogs: Catalogs): Choice['options'] {
@@ -103,7 +107,7 @@ export function modelChoice(node: CanvasNode, catalogs: Catalogs): Choice {
   const first = { value: '', label: catalogs.modelState === 'loading' ? '正在读取模型…' : invitation, sets: { model: '' } };
   const ofModel = models.filter(({ sets }) => (node.model ? sets?.model === node.model : mode === 'image'));
   const shown = ofModel.find(({ sets }) => sets?.videoResolution === node.videoResolution) ?? ofModel[0];
-  return keeping(shown?.value ?? node.model ?? '', [first, ...models], '（已保存，待核对）');
+  return choiceIncluding(shown?.value ?? node.model ?? '', [first, ...models], '（已保存，待核对）');
 }
 
 export function generationButton(

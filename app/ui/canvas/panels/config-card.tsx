@@ -12,7 +12,7 @@ const MODES = [
   { value: 'audio', label: '音频' },
 ] as const;
 
-const COUNTED = [
+const INPUT_LABELS = [
   ['text', '提示词', '个'],
   ['image', '图片', '张'],
   ['video', '视频', '个'],
@@ -33,7 +33,7 @@ export const configSummary = (
   button: ConfigSummary['button'],
 ): ConfigSummary => ({
   mode: modeOf(node),
-  inputs: COUNTED.map(([type, name, unit]) => `${name} ${inputs.filter(input => input.type === type).length} ${unit}`),
+  inputs: INPUT_LABELS.map(([type, name, unit]) => `${name} ${inputs.filter(input => input.type === type).length} ${unit}`),
   format: `${node.ratio ?? '1:1'} · ${node.count ?? 1} ${COUNT_UNITS[modeOf(node)]}`,
   model: node.model ? `已选模型 · ${node.model}` : '选择模型',
   button,

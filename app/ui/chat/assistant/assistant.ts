@@ -13,7 +13,7 @@ import type { ChatFileStore } from '../files/store.ts';
 import { ReplyImages } from '../images/reply-images.ts';
 import type { ChatImageStore } from '../images/store.ts';
 import { ChatModelPicker } from '../pickers/model-picker.ts';
-import { type AssistantConversation, type AssistantTurn, restoreArchived, withPresentEdit } from './conversation.ts';
+import { type AssistantConversation, type AssistantTurn, restoreArchived, convertOldEdit } from './conversation.ts';
 import { type Activity, failureText } from './host.ts';
 import { type FocusTarget, type TurnHost, type TurnServices, Turns } from './turns.ts';
 
@@ -146,7 +146,7 @@ export class WorkflowAssistant implements TurnHost {
     if (!this.shown) return;
     this.drawings++;
     void this.attempt(() => {
-      const present = withPresentEdit(this.doc.value);
+      const present = convertOldEdit(this.doc.value);
       if (present !== this.doc.value) this.save(present);
       return Promise.all([this.attachments.refresh(), this.models.load()]);
     });

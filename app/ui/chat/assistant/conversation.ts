@@ -145,7 +145,7 @@ export const withImage = (value: AssistantConversation, id: string, image: Assis
 });
 
 /** Converts an edit that an older version has stored. Returns the same value if there is nothing to convert. */
-export function withPresentEdit(value: AssistantConversation): AssistantConversation {
+export function convertOldEdit(value: AssistantConversation): AssistantConversation {
   const { retry } = value;
   if (!retry || retry.question !== undefined) return value;
   return {

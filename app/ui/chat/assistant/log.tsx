@@ -8,7 +8,7 @@ import { duration, turnsBefore } from './conversation.ts';
 import { Reply, UserMessage } from './messages.tsx';
 
 /** In pixels. A log that is scrolled to within this distance of its end keeps scrolling to new messages. */
-const NEAR_END = 80;
+const NEAR_END_PIXELS = 80;
 const STARTERS = [
   { icon: 'list-checks', title: '一起理清思路', about: '把问题说清楚，找到下一步', prompt: '我想和你一起梳理一个问题。' },
   { icon: 'lightbulb', title: '聊聊一个想法', about: '自由讨论，慢慢完善', prompt: '我有一个想法，想和你讨论一下。' },
@@ -94,7 +94,7 @@ function Ending({ assistant }: Props): VNode {
 }
 
 /** Goes to the end at every drawing, and stays there while images load or the composer grows, unless the user scrolls away. */
-function useFollowedEnd({ drawings, message }: WorkflowAssistant) {
+function useScrollToEnd({ drawings, message }: WorkflowAssistant) {
   const log = useRef<HTMLDivElement>(null);
   const follows = useRef(true);
   const follow = () => {
@@ -117,7 +117,7 @@ function useFollowedEnd({ drawings, message }: WorkflowAssistant) {
     return () => watch.disconnect();
   }, []);
   const onScroll = ({ currentTarget: box }: { currentTarget: HTMLElement }) => {
-    follows.current = box.scrollHeight - box.scrollTop - box.clientHeight <= NEAR_END;
+    follows.current = box.scrollHeight - box.scrollTop - box.clientHeight <= NEAR_END_PIXELS;
   };
   return { ref: log, onScroll, onLoadCapture: follow };
 }
@@ -125,7 +125,7 @@ function useFollowedEnd({ drawings, message }: WorkflowAssistant) {
 export function Log({ assistant }: Props): VNode {
   const { history, pending, retry } = assistant.doc.value;
   const { busy, working, images, models } = assistant;
-  const following = useFollowedEnd(assistant);
+  const following = useScrollToEnd(assistant);
   const isNew = following.ref.current !== null;
   // Build the messages again only when something that they show has changed: comparing a long log at every drawing is slow.
   const messages = useMemo(() => {

@@ -5,7 +5,7 @@ import type { Frame } from '../../../rules/chat-conversation.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { cut } from '../../../rules/text.ts';
-import { happens, release } from '../../kit/media/media.ts';
+import { waitForEvent, release } from '../../kit/media/media.ts';
 import { isPdfPasswordFailure, pdfPageText, withPdf } from '../../kit/media/pdf-text.ts';
 import { shrinkToFit } from '../../kit/media/picture.ts';
 import { docxText, readScriptFile } from '../../kit/script-file.ts';
@@ -78,7 +78,7 @@ async function textFile(file: File): Promise<Content> {
 }
 
 /** Waits for a step of a decoder. Throws one of the two texts for the user when the step fails or takes too long. */
-async function decoded(step: Promise<unknown>, failedText: string, lateText: string): Promise<void> {
+async function waitForDecoder(step: Promise<unknown>, failedText: string, lateText: string): Promise<void> {
   const limit = deadline(undefined, { totalMs: STEP_MS, total: () => new Failure(lateText) });
   const failed = (cause: unknown) => Promise.reject(new Failure(failedText, { cause }));
   await limit.wait(() => step.catch(failed)).finally(() => limit.close());
@@ -98,7 +98,7 @@ async function imageFrames(file: File): Promise<Content> {
   image.src = URL.createObjectURL(file);
   try {
     const loaded = new Promise((onload, onerror) => Object.assign(image, { onload, onerror }));
-    await decoded(loaded, '图片无法解码', '图片读取超时');
+    await waitForDecoder(loaded, '图片无法解码', '图片读取超时');
     const { naturalWidth: width, naturalHeight: height } = image;
     if (width * height > MOST_PIXELS) throw new Failure('图片尺寸过大，请缩小后导入');
     const isGif = endingOf(file.name) === 'gif';
@@ -119,7 +119,7 @@ export function frameTimes(duration: number): number[] {
 async function mediaFile(file: File, kind: 'video' | 'audio'): Promise<Content> {
   const unreadable = '无法读取此媒体编码，请转换为常见格式后导入';
   const element = document.createElement(kind);
-  const until = (event: string) => decoded(happens(element, event), unreadable, '读取媒体超时');
+  const until = (event: string) => waitForDecoder(waitForEvent(element, event), unreadable, '读取媒体超时');
   element.muted = true;
   element.preload = 'auto';
   element.src = URL.createObjectURL(file);

@@ -1,6 +1,6 @@
 // Turns the speech in an attached file into text. This costs money, so the request's id is stored with the file before sending.
 import { Failure } from '../../../rules/failure.ts';
-import { ownWords, request } from '../../kit/request.ts';
+import { messageInReply, request } from '../../kit/request.ts';
 import type { ChatFileStore } from './store.ts';
 
 export const LONGEST_SOUND_SECONDS = 120;
@@ -32,7 +32,7 @@ async function segmentsOf(owner: string, wav: Blob, seconds: number, requestId: 
   form.append('file', wav, 'speech.wav');
   form.append('duration', String(seconds));
   form.append('requestId', requestId);
-  const texts = { message: ownWords, fallback: UNCONFIRMED, unreadableText: UNCONFIRMED };
+  const texts = { message: messageInReply, fallback: UNCONFIRMED, unreadableText: UNCONFIRMED };
   const options = { method: 'POST', form, owner, timeoutMs: REQUEST_MS, ...texts };
   return (await request<{ segments?: Segment[] }>('/api/editing/transcribe', options)).segments ?? [];
 }

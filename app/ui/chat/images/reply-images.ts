@@ -18,7 +18,7 @@ import { ifFree, whenFree } from '../../kit/locks.ts';
 import { openWorkspaceImagePreview } from '../../kit/media/image-preview.tsx';
 import { offerDownload } from '../../kit/media/save-file.ts';
 import { noteOrderedImages } from '../../kit/ordered-images.ts';
-import { ownWords } from '../../kit/request.ts';
+import { messageInReply } from '../../kit/request.ts';
 import { type AssistantImageJob, hasImageEnded, withImage } from '../assistant/conversation.ts';
 import { type AssistantHost, failureText, inUseElsewhere } from '../assistant/host.ts';
 import type { PaidRequest } from '../threads/paid-requests.ts';
@@ -28,9 +28,9 @@ const REQUEST_MS = 105_000;
 const IN_PROGRESS = ['processing', 'queued', 'pending'];
 const FAILED = ['failed', 'rejected', 'cancelled'];
 /** With these statuses the cloud refuses the order itself, so retrying can't help. */
-const REFUSED_FOR_GOOD = [400, 410, 422];
+const FINAL_REFUSALS = [400, 410, 422];
 /** With these statuses asking again is useless: nobody is signed in, or the cloud doesn't know the job. */
-const UNANSWERABLE = [401, 403, 404, 410];
+const STOP_POLLING = [401, 403, 404, 410];
 
 export interface ImageEditor {
   turnId: string;
@@ -55,7 +55,7 @@ export class ReplyImages {
   ) {}
 
   private get requestOptions(): ImageRequestOptions {
-    return { owner: this.host.owner, timeoutMs: REQUEST_MS, message: ownWords };
+    return { owner: this.host.owner, timeoutMs: REQUEST_MS, message: messageInReply };
   }
 
   /** Opens the turn's editor or, if its image has been ordered already, continues that job. */
@@ -131,7 +131,7 @@ export class ReplyImages {
       onState(read) {
         state = read;
       },
-      onFailure: ({ status }) => (UNANSWERABLE.includes(status) ? 'stop' : 'query'),
+      onFailure: ({ status }) => (STOP_POLLING.includes(status) ? 'stop' : 'query'),
     });
     if (!hasEnded(state)) return;
     // Wait until no reply is being written, here or in another window: that reply would fail if the document changed.
@@ -221,7 +221,7 @@ export class ReplyImages {
       },
       onFailure: ({ error, method, status }) => {
         const isForgotten = !isKnown && status === 404;
-        if (isForgotten || (method === 'POST' && REFUSED_FOR_GOOD.includes(status)))
+        if (isForgotten || (method === 'POST' && FINAL_REFUSALS.includes(status)))
           this.saveImage(id, { ...job, status: 'failed', error: failureText(error) });
         throw error;
       },

@@ -5,7 +5,7 @@ import { type InferenceModel, inferencePriceLabel } from '../../../rules/inferen
 import { lockNames } from '../../../rules/stored-keys.ts';
 import { isFilled } from '../../../rules/text.ts';
 import { isAvailable, type ModelRoutes, modelRoutes, type RouteReading } from '../../kit/model-route.ts';
-import { ownWords, request } from '../../kit/request.ts';
+import { messageInReply, request } from '../../kit/request.ts';
 import { type AssistantHost, failureText } from '../assistant/host.ts';
 
 const REQUEST_MS = 35_000;
@@ -38,7 +38,7 @@ export class ChatModelPicker {
     private readonly host: AssistantHost,
     private readonly projectId: () => string,
   ) {
-    const texts = { message: ownWords, fallback: UNREADABLE, unreadableText: UNREADABLE };
+    const texts = { message: messageInReply, fallback: UNREADABLE, unreadableText: UNREADABLE };
     this.routes = modelRoutes(async (path, json, options) => {
       host.guard();
       const method = options?.method ?? (json ? 'POST' : 'GET');

@@ -19,7 +19,7 @@ const NO_VIDEO = '请选择有效视频文件。';
 const isVideo = (file: File) => file.size > 0 && (file.type.startsWith('video/') || /\.(?:mp4|mov|m4v|webm)$/i.test(file.name));
 
 /** A file from another frame belongs to that frame's `File` class, and the container reader refuses it. */
-const ownFile = (file: File): File =>
+const fileOfThisFrame = (file: File): File =>
   Object.getPrototypeOf(file) === File.prototype
     ? file
     : new File([file], file.name, { type: file.type, lastModified: file.lastModified });
@@ -69,7 +69,7 @@ export function createClipList({ shell, project, preview, sounds }: Editor, plan
     let added = 0;
     await shell.withJob('import', async job => {
       try {
-        const staged = await readFiles(files.filter(isVideo).map(ownFile), job, errors);
+        const staged = await readFiles(files.filter(isVideo).map(fileOfThisFrame), job, errors);
         added = staged.length;
         if (added) {
           state.clips = [...state.clips, ...staged];

@@ -4,24 +4,23 @@ import { Failure, messageOf } from '../../../rules/failure.ts';
 import type { Editor } from '../page/editor.ts';
 import { clock } from '../plan/clock.ts';
 import { MAX_EPISODE_DURATION } from '../plan/episodes.ts';
-import { pointAt, spanning, splitSegment } from '../plan/timeline.ts';
+import { pointAt, rangeFields, splitSegment } from '../plan/timeline.ts';
 import type { Segment, TimelineEntry } from '../plan/types.ts';
 import { EPSILON, readNumber } from '../plan/values.ts';
 import type { FramingTools } from './framing.ts';
 import type { Plans } from './plans.ts';
 import { episodeName } from './review.ts';
 
-/** All in seconds. */
-const SHORTEST = 0.05;
-const END_TOLERANCE = 0.001;
-const AROUND_FLASH = 2;
-const BEFORE_ENDING = 5;
+const SHORTEST_SECONDS = 0.05;
+const END_TOLERANCE_SECONDS = 0.001;
+const FLASH_MARGIN_SECONDS = 2;
+const ENDING_PREVIEW_SECONDS = 5;
 
 export type Hook = 0 | 1;
 export const HOOKS: readonly Hook[] = [0, 1];
 
 export const isEpisodeLength = (seconds: number | undefined): boolean =>
-  seconds !== undefined && seconds >= SHORTEST && seconds <= MAX_EPISODE_DURATION;
+  seconds !== undefined && seconds >= SHORTEST_SECONDS && seconds <= MAX_EPISODE_DURATION;
 
 export function createCuts(
   { shell, form, project, review, router, preview, outputs }: Editor,
@@ -67,7 +66,7 @@ export function createCuts(
   }
 
   function previewFlash({ timelineStart, timelineEnd }: TimelineEntry): void {
-    preview.showTimelinePoint(Math.max(0, timelineStart - AROUND_FLASH), true, timelineEnd + AROUND_FLASH);
+    preview.showTimelinePoint(Math.max(0, timelineStart - FLASH_MARGIN_SECONDS), true, timelineEnd + FLASH_MARGIN_SECONDS);
   }
 
   function previewEpisodeEnd(index: number): void {
@@ -75,7 +74,11 @@ export function createCuts(
     // If too little is left for a second episode, it belongs to the first, and both have the same ending.
     const episode = episodes[index] ?? episodes.at(-1);
     if (!episode) return;
-    preview.showTimelinePoint(Math.max(episode.timelineStart, episode.timelineEnd - BEFORE_ENDING), true, episode.timelineEnd);
+    preview.showTimelinePoint(
+      Math.max(episode.timelineStart, episode.timelineEnd - ENDING_PREVIEW_SECONDS),
+      true,
+      episode.timelineEnd,
+    );
   }
 
   /** The first ending that the user still has to confirm before the export. */
@@ -137,8 +140,8 @@ export function createCuts(
     const time = readNumber(typed) ?? Number.NaN;
     const [start, end] = edge === 'start' ? [time, segment.end] : [segment.start, time];
     const clipEnd = project.clipOf(segment.clipId)?.duration ?? 0;
-    const isValid = start >= 0 && end <= clipEnd + END_TOLERANCE && end - start >= SHORTEST - EPSILON;
-    if (isValid) changeSegment(segment, spanning({ start, end }));
+    const isValid = start >= 0 && end <= clipEnd + END_TOLERANCE_SECONDS && end - start >= SHORTEST_SECONDS - EPSILON;
+    if (isValid) changeSegment(segment, rangeFields({ start, end }));
     else message('无效区间：起止时间必须在素材范围内，结束时间应大于开始时间。', true);
     return isValid;
   }

@@ -5,9 +5,9 @@ import { type MediaJob, releaseNode } from '../../kit/media/clips/job.ts';
 import type { EditingSettings } from '../plan/settings.ts';
 import { clamp } from '../plan/values.ts';
 
-const LONGEST_SOUND = 10;
+const LONGEST_SOUND_SECONDS = 10;
 /** The length in seconds of the fades at both ends. Without them, a cut sound would click. */
-const EDGE = 0.004;
+const FADE_SECONDS = 0.004;
 
 export interface Sound {
   buffer: AudioBuffer;
@@ -23,7 +23,7 @@ export const wantsFlashSound = ({ mute, flash, flashSound, flashSoundVolume }: E
   !mute && flash && flashSound && flashSoundVolume > 0;
 
 export const isShortSound = (buffer: AudioBuffer | undefined): boolean =>
-  isPositive(buffer?.duration) && buffer.duration <= LONGEST_SOUND;
+  isPositive(buffer?.duration) && buffer.duration <= LONGEST_SOUND_SECONDS;
 
 /** A tone that falls from 163 Hz to 48 Hz, with filtered noise that gets louder and fades again. */
 export function synthesizeImpact(seconds: number, rate: number): Float32Array<ArrayBuffer> {
@@ -93,7 +93,7 @@ export function createFlashSoundPlayer(
     source.onended = () => releaseNode(job, source);
     try {
       const now = context.currentTime;
-      const edge = Math.min(EDGE, length / 3);
+      const edge = Math.min(FADE_SECONDS, length / 3);
       output.gain.linearRampToValueAtTime(settings.flashSoundVolume, now + edge);
       output.gain.setValueAtTime(settings.flashSoundVolume, now + length - edge);
       output.gain.linearRampToValueAtTime(0, now + length);

@@ -6,9 +6,9 @@ import { type MediaJob, releaseNode } from '../../kit/media/clips/job.ts';
 import type { EditingSettings } from '../plan/settings.ts';
 import { openGain, type Sound, setLevelNow } from './flash-sound.ts';
 
-const DUCKED = 0.25;
+const DUCKING_FACTOR = 0.25;
 /** How slowly the volume changes: a time constant in seconds. A sudden change would click when dialogue begins. */
-const SMOOTHING = 0.012;
+const SMOOTHING_SECONDS = 0.012;
 const SMALLEST_CHANGE = 0.00001;
 
 /** The dialogue track plays at full volume from the project's start. It never fades, repeats or gets quieter. */
@@ -50,7 +50,7 @@ export function musicLevel(
   const { elapsed, remaining, musicDuration, hasDialogue } = moment;
   const untilEnd = musicLoop ? remaining : Math.min(remaining, musicDuration - musicStart - elapsed);
   const fade = musicFade ? Math.max(0, Math.min(1, elapsed / musicFade, untilEnd / musicFade)) : 1;
-  return musicVolume * fade * (musicDucking && originalVolume > 0 && hasDialogue ? DUCKED : 1);
+  return musicVolume * fade * (musicDucking && originalVolume > 0 && hasDialogue ? DUCKING_FACTOR : 1);
 }
 
 function createTrack(
@@ -74,7 +74,7 @@ function createTrack(
     const wanted = musicLevel(settings, moment);
     if (atOnce) setLevelNow(output, wanted);
     else if (Math.abs(wanted - level) <= SMALLEST_CHANGE) return;
-    else output.gain.setTargetAtTime(wanted, context.currentTime, SMOOTHING);
+    else output.gain.setTargetAtTime(wanted, context.currentTime, SMOOTHING_SECONDS);
     level = wanted;
   }
 

@@ -6,7 +6,7 @@ import { type EditingSettings, normalizeSettings } from '../plan/settings.ts';
 import { createFlashSoundPlayer, type Sound, wantsFlashSound } from './flash-sound.ts';
 import { createAudioMix, validateMusic } from './mix.ts';
 
-const LARGEST_DRIFT = 0.15;
+const LARGEST_DRIFT_SECONDS = 0.15;
 const FAILED = '配乐预览失败：';
 
 interface Transition {
@@ -74,7 +74,7 @@ function open(
 
   function play({ time: wanted, duration, hasDialogue, transition }: Request): void {
     if (context.state !== 'running') throw new Failure('音频已暂停，请重新点击播放。');
-    const restarts = !playing || Math.abs(time() - wanted) > LARGEST_DRIFT;
+    const restarts = !playing || Math.abs(time() - wanted) > LARGEST_DRIFT_SECONDS;
     if (restarts) standAt(wanted);
     playing = true;
     mix.update(duration - wanted, hasDialogue);

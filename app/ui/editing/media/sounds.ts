@@ -41,7 +41,7 @@ export function musicImportError(error: unknown): string {
   return `配乐导入失败：${reason || '无法读取这份音乐，请检查文件是否完整，或换用MP3、WAV文件后重试。'}`;
 }
 
-function whetherHeard({ mute, musicEnabled, musicVolume }: EditingSettings): string {
+function playbackNote({ mute, musicEnabled, musicVolume }: EditingSettings): string {
   if (mute) return '全静音，预览与导出均无声音';
   if (!musicEnabled) return '配乐已关闭';
   return musicVolume === 0 ? '配乐音量为0，预览与导出均无配乐' : '随项目预览与导出同步播放';
@@ -86,7 +86,7 @@ export class Sounds {
   musicStatus(): string {
     const { music } = this;
     const about = music
-      ? [music.name, clock(music.buffer.duration), music.converted && '已转换为兼容试听格式', whetherHeard(this.host.settings())]
+      ? [music.name, clock(music.buffer.duration), music.converted && '已转换为兼容试听格式', playbackNote(this.host.settings())]
       : ['未导入配乐。'];
     return [this.musicImportStatus, ...about].filter(Boolean).join(' · ');
   }

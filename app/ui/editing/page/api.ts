@@ -1,6 +1,6 @@
 import { Failure } from '../../../rules/failure.ts';
 import { isObject } from '../../../rules/records.ts';
-import { ownWords, type RequestOptions, request, withUserMessage } from '../../kit/request.ts';
+import { messageInReply, type RequestOptions, request, withUserMessage } from '../../kit/request.ts';
 
 const NO_DATA = '服务没有返回有效数据。';
 
@@ -10,7 +10,7 @@ const statusText = (status: number) => (status === 401 ? '请先返回首页登�
 export async function api<Reply>(path: string, options: RequestOptions = {}): Promise<Reply> {
   const reply = await request<Reply>(path, {
     timeoutMs: 180_000,
-    message: ownWords,
+    message: messageInReply,
     fallback: statusText,
     unreadableText: status => (status < 300 ? NO_DATA : statusText(status)),
     ...options,

@@ -3,7 +3,7 @@
 import { isObject, type JsonObject, objectOf } from '../../../rules/records.ts';
 import { splitEpisodes } from './episodes.ts';
 import { type EditingSettings, normalizeSettings } from './settings.ts';
-import { clipIdOf, spanning } from './timeline.ts';
+import { clipIdOf, rangeFields } from './timeline.ts';
 import type { CharacterAppearance, EditPlan, PictureIssue, PlanClip, Segment } from './types.ts';
 import { byStart, clamp, clippedTo, EPSILON, type Interval, overlaps, readNumber, readText, timedItems } from './values.ts';
 
@@ -114,7 +114,7 @@ function planClip(
     (piece, count): Segment => ({
       id: `${clipId}:segment:${count + 1}`,
       clipId,
-      ...spanning(piece),
+      ...rangeFields(piece),
       label: piece.label || name,
       summary: piece.summary || (highlight?.reason ?? ''),
       sceneKey: piece.sceneKey,

@@ -2,7 +2,7 @@
 // on its own.
 import { filenameEpisode } from './episode-numbers.ts';
 import { type EditingSettings, normalizeSettings, USUAL_EPISODE_SECONDS } from './settings.ts';
-import { clipsById, endToEnd, issuesWithin, spanning, timelineDuration, timelineSegments } from './timeline.ts';
+import { clipsById, endToEnd, issuesWithin, rangeFields, timelineDuration, timelineSegments } from './timeline.ts';
 import type { Episode, PlanClip, Segment, TimelineEntry } from './types.ts';
 import { EPSILON, timedItems } from './values.ts';
 
@@ -11,7 +11,7 @@ export const MAX_EPISODE_DURATION = 1200;
 const SHORTEST_SHARE = 0.7;
 const LONGEST_SHARE = 1.3;
 /** In seconds. Flashes make a project slightly longer than its shots. A shorter rest is added to the last episode. */
-const SHORTEST_REST = 3;
+const SHORTEST_REST_SECONDS = 3;
 
 interface Slice {
   entries: TimelineEntry[];
@@ -29,7 +29,7 @@ const cueCrosses = (clip: PlanClip | undefined, time: number): boolean =>
 function partOf(entry: TimelineEntry, number: number, start: number, end: number): TimelineEntry {
   return {
     ...entry,
-    ...spanning({ start, end }),
+    ...rangeFields({ start, end }),
     id: `${entry.id}:part:${number}`,
     originalSegmentId: isFlash(entry) ? (entry.originalSegmentId ?? entry.id) : entry.id,
     timelineStart: entry.timelineStart + (start - entry.start),
@@ -52,7 +52,7 @@ function durationEpisodes(timeline: TimelineEntry[], settings: EditingSettings, 
     const rest = left - target;
     // An ending that the user has chosen stays where it is.
     const isChosen = hook !== undefined && hook !== USUAL_EPISODE_SECONDS;
-    return !isChosen && rest > EPSILON && rest < SHORTEST_REST - EPSILON ? Number.POSITIVE_INFINITY : target;
+    return !isChosen && rest > EPSILON && rest < SHORTEST_REST_SECONDS - EPSILON ? Number.POSITIVE_INFINITY : target;
   };
   for (const entry of timeline) {
     for (let start = entry.start, number = 1; entry.end - start > EPSILON; number++) {

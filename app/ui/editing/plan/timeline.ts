@@ -19,7 +19,13 @@ export const issuesWithin = (segment: Segment, range: Interval): PictureIssue[] 
   clippedTo(timedItems(segment.issues) as (PictureIssue & Record<string, unknown>)[], range);
 
 /** The fields that say which part of its clip a segment is. */
-export const spanning = ({ start, end }: Interval) => ({ start, end, duration: end - start, sourceStart: start, sourceEnd: end });
+export const rangeFields = ({ start, end }: Interval) => ({
+  start,
+  end,
+  duration: end - start,
+  sourceStart: start,
+  sourceEnd: end,
+});
 
 export function validSegments(segments: readonly Segment[], clips: readonly PlanClip[]): ValidSegment[] {
   const index = clipsById(clips);
@@ -35,7 +41,7 @@ export function validSegments(segments: readonly Segment[], clips: readonly Plan
     const boundaryAt = readNumber(segment.boundaryAt ?? segment.start) ?? Number.NaN;
     return {
       ...segment,
-      ...spanning(range),
+      ...rangeFields(range),
       clipId,
       sceneKey: readText(segment.sceneKey, 200),
       enabled: true,
@@ -62,7 +68,7 @@ function flashBetween(before: ValidSegment, after: ValidSegment, seconds: number
     videoSegmentId: after.id,
     kind: 'black',
     clipId: after.clipId,
-    ...spanning({ start: 0, end: seconds }),
+    ...rangeFields({ start: 0, end: seconds }),
     enabled: true,
     issues: [],
     sceneKey: after.sceneKey,
@@ -146,7 +152,7 @@ export function splitSegment(
   const half = (id: string, range: Interval): Segment => {
     const { timelineStart: _from, timelineEnd: _to, ...copy } = structuredClone(segment as Partial<TimelineEntry> & Segment);
     const originalSegmentId = segment.originalSegmentId ?? segment.id;
-    return { ...copy, id, originalSegmentId, ...spanning(range), issues: issuesWithin(segment, range) };
+    return { ...copy, id, originalSegmentId, ...rangeFields(range), issues: issuesWithin(segment, range) };
   };
   const { boundaryAt: _at, ...second } = half(newIds[1], { start: cut, end });
   return [half(newIds[0], { start, end: cut }), { ...second, storyBoundary: false, boundaryReason: '', boundaryConfidence: 0 }];

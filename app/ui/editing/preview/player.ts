@@ -1,7 +1,7 @@
 // The preview. It shows a raw clip in the source player, or it plays the edited project across cuts and flashes, painted as in
 // the export. Every stop raises `generation`. Work that was waiting with an older generation then does nothing.
 import { messageOf } from '../../../rules/failure.ts';
-import { frameTime, hasFrame, MOST_LOOKS, showsPosition } from '../../kit/media/clips/clip.ts';
+import { frameTime, hasFrame, MOST_FRAME_CHECKS, showsPosition } from '../../kit/media/clips/clip.ts';
 import { unload } from '../../kit/media/media.ts';
 import type { EditingHost } from '../host.ts';
 import { type Sound, wantsFlashSound } from '../media/flash-sound.ts';
@@ -16,9 +16,9 @@ import { createElement } from './elements.ts';
 import { nearestProjectTime, projectTimeOf } from './project-time.ts';
 
 /** In seconds. This close to an end, the next display frame would already be past it. */
-const VIDEO_END = 0.015;
-const FLASH_END = 0.005;
-const PROJECT_END = 0.02;
+const VIDEO_END_MARGIN_SECONDS = 0.015;
+const FLASH_END_MARGIN_SECONDS = 0.005;
+const PROJECT_END_MARGIN_SECONDS = 0.02;
 
 /** What the preview needs from the page's other players. */
 interface PreviewNeighbours {
@@ -128,7 +128,7 @@ export class PreviewPlayer {
   /** Plays from the position, or from the start if the project has been played to its end. */
   play(): void {
     const { position } = this.timeline;
-    this.showTimelinePoint(position >= this.duration() - PROJECT_END ? 0 : position, true);
+    this.showTimelinePoint(position >= this.duration() - PROJECT_END_MARGIN_SECONDS ? 0 : position, true);
   }
 
   pause(): void {
@@ -164,7 +164,7 @@ export class PreviewPlayer {
       position: point.timelineTime,
       stopAt: Number.isFinite(end) ? Math.min(total, end) : total,
       // A video that is started at its end would begin again.
-      playing: play && point.timelineTime < total - VIDEO_END,
+      playing: play && point.timelineTime < total - VIDEO_END_MARGIN_SECONDS,
     });
     if (play) this.neighbours.silence(true);
     if (this.timeline.playing && this.wantsSound()) void this.loadWithSound(point, this.generation);
@@ -405,7 +405,7 @@ export class PreviewPlayer {
 
     const { position, isFinished } = this.progressIn(entry);
     const next = isFinished && pointAt(entries, entries[index + 1]?.timelineStart);
-    if (position >= timeline.stopAt - VIDEO_END) this.showTimelinePoint(timeline.stopAt);
+    if (position >= timeline.stopAt - VIDEO_END_MARGIN_SECONDS) this.showTimelinePoint(timeline.stopAt);
     else if (!isFinished) this.requestTick(generation);
     else if (next) this.loadTimelinePoint(next, generation);
     else this.pause();
@@ -413,11 +413,11 @@ export class PreviewPlayer {
 
   private progressIn(entry: TimelineEntry): { position: number; isFinished: boolean } {
     const { position } = this.timeline;
-    if (this.runsByClock) return { position, isFinished: position >= entry.timelineEnd - FLASH_END };
+    if (this.runsByClock) return { position, isFinished: position >= entry.timelineEnd - FLASH_END_MARGIN_SECONDS };
     const { currentTime, ended } = this.source;
     return {
       position: Math.min(entry.timelineEnd, entry.timelineStart + Math.max(0, currentTime - entry.start)),
-      isFinished: ended || currentTime >= entry.end - VIDEO_END,
+      isFinished: ended || currentTime >= entry.end - VIDEO_END_MARGIN_SECONDS,
     };
   }
 
@@ -449,7 +449,7 @@ export class PreviewPlayer {
     // A held picture may be much older than the position, so any picture is accepted.
     const isThere = timeline.held && timeline.playing ? frameTime(source) !== null : showsPosition(source);
     if (!source.paused || isThere) this.looks = 0;
-    else if (this.looks++ < MOST_LOOKS) {
+    else if (this.looks++ < MOST_FRAME_CHECKS) {
       requestAnimationFrame(() => this.paintEffectsPreview());
       return true;
     }

@@ -27,7 +27,7 @@ import { isActive, paintFrame } from './paint.ts';
 import type { Paint } from './pacing.ts';
 import { CaptureClock, Recording } from './recording.ts';
 import { recordedTiming, stallWarnings, verifyDelivery, verifyPicture } from './verify.ts';
-import { alignRecordedCues, soundInTime } from './webm-timing.ts';
+import { alignRecordedCues, compensateSoundDelay } from './webm-timing.ts';
 
 const MOST_ATTEMPTS = 7;
 /** If an encoder fails after more seconds of recording than this, no other format is tried. */
@@ -242,7 +242,7 @@ async function deliver(attempt: Attempt, recording: Recording, recorded: Blob): 
   if (duckingIsMissed(attempt)) warnings.push('没有可用的对白时间戳，配乐未执行对白自动避让。');
   if (!isMp4 && !timing) warnings.push('无法读取全部容器时间戳，字幕已按实际录制时钟对齐，建议复核字幕同步。');
 
-  const recordedWell = timing ? soundInTime(recorded, timing) : recorded;
+  const recordedWell = timing ? compensateSoundDelay(recorded, timing) : recorded;
   const delivered =
     settings.format === 'mp4' && !isMp4
       ? await convertRecording(attempt, recordedWell)

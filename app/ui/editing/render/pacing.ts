@@ -3,8 +3,7 @@
 import { timeOf, withFrame } from '../../kit/media/clips/clip.ts';
 import type { Capture } from './encoder.ts';
 
-/** If a clip's frame rate is this close to the output's, the two count as the same. */
-const SAME_RATE = 0.5;
+const FRAME_RATE_TOLERANCE = 0.5;
 /** After this many intervals without a new frame, the picture is captured again, so that it lasts as long as the sound. */
 const OVERDUE_INTERVALS = 2;
 
@@ -45,7 +44,7 @@ export class FramePacer {
     const { frameRate } = this.capture.geometry;
     const time = frame ? timeOf(frame) : (source?.video.currentTime ?? 0);
     if (source && time >= source.end && !Number.isNaN(this.slot)) return;
-    const followsClip = (source?.frameRate ?? 0) >= frameRate - SAME_RATE;
+    const followsClip = (source?.frameRate ?? 0) >= frameRate - FRAME_RATE_TOLERANCE;
     // Containers round their times. Adding 0.25 keeps frames away from the edge between two slots.
     const slot = Math.floor((followsClip ? time : (performance.now() - this.began) / 1000) * frameRate + 0.25);
     if (slot === this.slot && !this.isOverdue) return;

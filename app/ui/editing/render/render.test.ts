@@ -6,7 +6,7 @@ import { makeTimeline } from './episode-timeline.ts';
 import { renderGeometry } from './geometry.ts';
 import { paintFrame } from './paint.ts';
 import { recordedTiming, requireRecordedDuration, stallWarnings } from './verify.ts';
-import { alignRecordedCues, readWebmTiming, soundInTime } from './webm-timing.ts';
+import { alignRecordedCues, readWebmTiming, compensateSoundDelay } from './webm-timing.ts';
 
 test.each([
   [1920, 1080, { ratio: '16:9' }, [1920, 1080, 30, 13_685_760]],
@@ -93,7 +93,7 @@ test('the file tells players to play the sound 50 ms earlier, and has no sound b
   const head = [...OPEN_SEGMENT, 0x16, 0x54, 0xae, 0x6b, ...size(tracks.length), ...tracks, ...cluster(0)];
   const crossedOut = block(1, 20).with(0, 0xec);
   const told = [...head, ...block(2, 0), ...crossedOut, ...block(2, 40), ...block(1, 80)];
-  const changed = soundInTime(recording, await readWebmTiming(recording, createJob()));
+  const changed = compensateSoundDelay(recording, await readWebmTiming(recording, createJob()));
   expect([...new Uint8Array(await changed.arrayBuffer())]).toEqual(told);
 });
 

@@ -6,8 +6,7 @@ import { clamp } from '../plan/values.ts';
 import type { OutputGeometry } from './geometry.ts';
 import { NO_FRAMES, readWebmTiming, type WebmTiming } from './webm-timing.ts';
 
-/** The share of the planned frames with which an episode still runs smoothly. */
-const ENOUGH_FRAMES = 0.9;
+const SMOOTH_FRAME_SHARE = 0.9;
 
 const noPicture = (cause?: unknown) =>
   new Failure('导出结果没有可解码的视频画面，已停止保存本集。请重试或改用另一种导出格式。', { cause });
@@ -34,7 +33,7 @@ export function stallWarnings(
   const extra = actual.duration - expected;
   if (extra > Math.max(0.5, expected * 0.008)) return [`录制时电脑繁忙，成片比计划长 ${extra.toFixed(1)} 秒，${advice}`];
   const share = actual.frames === null ? 1 : actual.frames / (expected * frameRate);
-  return share < ENOUGH_FRAMES ? [`成片只录到约 ${Math.round(share * 100)}% 的画面帧，${advice}`] : [];
+  return share < SMOOTH_FRAME_SHARE ? [`成片只录到约 ${Math.round(share * 100)}% 的画面帧，${advice}`] : [];
 }
 
 /** Returns the times of a WebM recording's frames, or null if its container can't be read. */

@@ -9,13 +9,13 @@ const NANOSECONDS = 1e9;
 const VIDEO_TRACK = 1;
 const AUDIO_TRACK = 2;
 /** The recorder marks sound this many seconds later than the picture that belongs to it. */
-const SOUND_DELAY = 0.05;
+const SOUND_DELAY_SECONDS = 0.05;
 
 const TRACKS = 0x1654ae6b;
 const TRACK_ENTRY = 0xae;
 const CLUSTER = 0x1f43b675;
 /** Segment, Info, Tracks, TrackEntry, Cluster and BlockGroup: their children are read in file order. */
-const ENTERED = new Set([0x18538067, 0x1549a966, TRACKS, TRACK_ENTRY, CLUSTER, 0xa0]);
+const PARENT_ELEMENTS = new Set([0x18538067, 0x1549a966, TRACKS, TRACK_ENTRY, CLUSTER, 0xa0]);
 /** SimpleBlock and Block. */
 const BLOCKS = new Set([0xa3, 0xa1]);
 const VOID = 0xec;
@@ -52,7 +52,7 @@ export interface WebmTiming {
   frames: { offset: number; time: number }[];
   frameDuration: number;
   duration: number;
-  /** The places that `soundInTime` changes. `early` are the packets that would begin before the picture. */
+  /** The places that `compensateSoundDelay` changes. `early` are the packets that would begin before the picture. */
   sound?: { tracks: Place; track: Place; early: number[] };
 }
 
@@ -82,7 +82,7 @@ export function ebmlVint(bytes: Uint8Array, offset: number, keepMarker = false) 
 }
 
 /** Reads the recording piece by piece, so that it is never loaded as a whole. */
-function windowOn(blob: Blob, job: MediaJob) {
+function bufferedReader(blob: Blob, job: MediaJob) {
   let start = 0;
   let bytes = new Uint8Array();
   return async (offset: number, length: number): Promise<Uint8Array> => {
@@ -109,7 +109,7 @@ function usualGap(frames: WebmTiming['frames']): number {
 }
 
 export async function readWebmTiming(blob: Blob, job: MediaJob): Promise<WebmTiming> {
-  const read = windowOn(blob, job);
+  const read = bufferedReader(blob, job);
   const frames: WebmTiming['frames'] = [];
   const videoTracks = new Set<number>();
   const early: number[] = [];
@@ -133,7 +133,7 @@ export async function readWebmTiming(blob: Blob, job: MediaJob): Promise<WebmTim
     const ticks = values.clusterTime + new DataView(head.buffer, head.byteOffset).getInt16(number.width);
     const time = (ticks * values.scale) / NANOSECONDS;
     if (videoTracks.has(number.value)) frames.push({ offset, time: Math.max(0, time) });
-    else if (time < SOUND_DELAY) early.push(offset);
+    else if (time < SOUND_DELAY_SECONDS) early.push(offset);
   }
 
   for (let position = 0; position < blob.size; ) {
@@ -143,7 +143,7 @@ export async function readWebmTiming(blob: Blob, job: MediaJob): Promise<WebmTim
     if (!id || !size) throw new Failure('无法解析录制结果的 WebM 时间戳。');
     const data = position + id.width + size.width;
     if (!size.openEnded && data + size.value > blob.size) throw new Failure('录制结果的 WebM 数据不完整。');
-    if (ENTERED.has(id.value)) {
+    if (PARENT_ELEMENTS.has(id.value)) {
       const place = { size: position + id.width, data, end: data + size.value };
       if (id.value === TRACKS) tracks = place;
       if (id.value === TRACK_ENTRY) {
@@ -179,11 +179,11 @@ const sizeField = (size: number) => Uint8Array.of(1, 0, 0, ...[32, 24, 16, 8, 0]
  * Declares in the sound's track how late the sound is, so that players play it earlier. They would shift the whole file if its
  * sound began before 0, so the first packets, which hold silence, are marked as void.
  */
-export function soundInTime(recording: Blob, { sound }: WebmTiming): Blob {
+export function compensateSoundDelay(recording: Blob, { sound }: WebmTiming): Blob {
   if (!sound) return recording;
   const { tracks, track, early } = sound;
   const nanoseconds = new DataView(new ArrayBuffer(4));
-  nanoseconds.setUint32(0, SOUND_DELAY * NANOSECONDS);
+  nanoseconds.setUint32(0, SOUND_DELAY_SECONDS * NANOSECONDS);
   const delay = new Blob([Uint8Array.of(...CODEC_DELAY, 0x84), nanoseconds]);
   const longer = delay.size + 8 - (track.data - track.size);
   const parts = [

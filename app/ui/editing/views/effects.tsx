@@ -6,7 +6,7 @@ import { hasWatermark } from '../cutting/review.ts';
 import { FLASH_SOUND_ACCEPT, MUSIC_ACCEPT } from '../media/sounds.ts';
 import type { EditingPage } from '../page/page.ts';
 import { clock } from '../plan/clock.ts';
-import { FileButton, Heading, Mounted, Onward, type PageProps, Tools, Usage } from './parts.tsx';
+import { FileButton, Heading, Mounted, StepLinks, type PageProps, Tools, Usage } from './parts.tsx';
 import { ChoiceSetting, FlagSetting, NumberSetting, TextSetting } from './setting-controls.tsx';
 
 function Transitions({ page }: PageProps): VNode {
@@ -275,7 +275,7 @@ export function EffectsView({ page }: PageProps): VNode {
         <Tools layout={page.layout} label="效果工具" tools={tools} />
         <SubtitleCleanup page={page} />
       </div>
-      <Onward
+      <StepLinks
         before={['materials', '第1步：素材与分析']}
         next={['edit', '第3步：分集与切点 →']}
         isNextStep={page.review.effectsReviewed() && !page.shell.locked()}

@@ -8,14 +8,24 @@ import { isKept } from '../page/project.ts';
 import { clock } from '../plan/clock.ts';
 import type { Episode, Segment } from '../plan/types.ts';
 import { nextStep } from './entry.tsx';
-import { Fold, Heading, Onward, type PageProps, RouteLink, Still, Tools, Usage, usePosition, Warning } from './parts.tsx';
+import {
+  Fold,
+  Heading,
+  StepLinks,
+  type PageProps,
+  RouteLink,
+  Still,
+  Tools,
+  Usage,
+  useRedrawOnPosition,
+  Warning,
+} from './parts.tsx';
 import { ChoiceSetting, NumberSetting } from './setting-controls.tsx';
 import { episodeAt } from './timeline.tsx';
 
 type EpisodesProps = PageProps & { episodes: Episode[] };
 
-/** There is a second episode if the project is longer than the first one by at least this many seconds. */
-const SECOND_EPISODE_FROM = 0.001;
+const SHORTEST_EPISODE_SECONDS = 0.001;
 
 const EPISODE_HELP: Record<string, string> = {
   hooks: '前两集默认各120秒，可预览并手动确认钩子；后续连续按指定秒数分集。',
@@ -109,7 +119,7 @@ function EpisodeSettings({ page }: PageProps): VNode {
 }
 
 function HookPosition({ page: { preview }, duration }: PageProps & { duration: number }): VNode {
-  usePosition(preview);
+  useRedrawOnPosition(preview);
   return (
     <p class="hint number" id="autoEditHookTimeline">
       成片时间轴 {clock(duration)} · 当前 <em>{clock(preview.shownPosition())}</em>（包含闪黑）
@@ -123,7 +133,7 @@ function Hooks({ page }: PageProps): VNode {
   const isReviewed = review.effectsReviewed();
   const duration = project.duration();
   const isOff = (hook: Hook) =>
-    shell.locked() || !isReviewed || duration <= (hook ? firstEpisodeDuration + SECOND_EPISODE_FROM : 0);
+    shell.locked() || !isReviewed || duration <= (hook ? firstEpisodeDuration + SHORTEST_EPISODE_SECONDS : 0);
   return (
     <section class="hooks" id="autoEditHooksPanel" hidden={episodeMode !== 'hooks' || !isReviewed}>
       <Heading title="前两集结尾钩子" tag="手动定点" />
@@ -202,7 +212,7 @@ function EpisodeList({ page, episodes }: EpisodesProps): VNode {
   const { shell, review, preview } = page;
   const currentIndex = () => episodeAt(episodes, preview.shownPosition());
   const current = currentIndex();
-  usePosition(preview, () => currentIndex() !== current);
+  useRedrawOnPosition(preview, () => currentIndex() !== current);
   const needsReview = shell.state.plan !== null && !review.effectsReviewed();
   const nothing = shell.state.loading
     ? '生成剪辑方案后，这里将列出各集范围、时长与结尾预览。'
@@ -330,7 +340,7 @@ export function EpisodesView({ page, episodes }: EpisodesProps): VNode {
       <div class="dock">
         <Tools layout={page.layout} label="分集工具" tools={tools} />
       </div>
-      <Onward
+      <StepLinks
         before={['music', '第2步：闪黑、水印与复核']}
         next={['export', '第4步：导出成片 →']}
         isNextStep={nextStep(page) === 'export' && !page.shell.locked()}

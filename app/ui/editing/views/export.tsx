@@ -5,7 +5,7 @@ import { Checkbox } from '../../kit/design/checkbox.tsx';
 import type { EditOutput } from '../export/outputs.ts';
 import { isKept } from '../page/project.ts';
 import { clock } from '../plan/clock.ts';
-import { Heading, Mounted, megabytes, Onward, type PageProps, Usage, Warning } from './parts.tsx';
+import { Heading, Mounted, megabytes, StepLinks, type PageProps, Usage, Warning } from './parts.tsx';
 import { ChoiceSetting, FlagSetting } from './setting-controls.tsx';
 
 function ExportSettings({ page }: PageProps): VNode {
@@ -187,7 +187,7 @@ export function ExportView({ page }: PageProps): VNode {
         <ExportSettings page={page} />
       </div>
       <Results page={page} />
-      <Onward before={['edit', '第3步：分集与切点']} next={['settings', 'AI 接口设置 →']} />
+      <StepLinks before={['edit', '第3步：分集与切点']} next={['settings', 'AI 接口设置 →']} />
     </>
   );
 }

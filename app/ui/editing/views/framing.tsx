@@ -7,7 +7,7 @@ import type { FrameScope } from '../cutting/framing.ts';
 import { clock } from '../plan/clock.ts';
 import { frameSettings } from '../plan/settings.ts';
 import type { Segment } from '../plan/types.ts';
-import { type PageProps, Slider, usePosition } from './parts.tsx';
+import { type PageProps, Slider, useRedrawOnPosition } from './parts.tsx';
 
 const ZOOM = { min: 50, max: 300 };
 const SHIFT = { min: -50, max: 50 };
@@ -81,7 +81,7 @@ function SegmentButtons({ page, currentId }: PageProps & { currentId: string | u
 export function FramingControls({ page }: PageProps): VNode {
   const { shell, preview, framing } = page;
   const { scope, segment, framing: shown } = framing.target();
-  usePosition(preview, () => framing.target().segment !== segment);
+  useRedrawOnPosition(preview, () => framing.target().segment !== segment);
   const locked = shell.locked();
   const disabled = locked || !shell.state.clips.length || (scope === 'segment' && !segment);
   const reset = () => framing.applyFrameSettings({ frameZoom: 100, frameX: 0, frameY: 0 });

@@ -4,7 +4,7 @@ import { Button } from '../../kit/design/button.tsx';
 import { Field } from '../../kit/design/field.tsx';
 import { SecretField } from '../../kit/design/secret-field.tsx';
 import { INTERFACE_KINDS, type InterfaceKind, type StatusLine } from '../analysis/ai-settings.ts';
-import { Onward, type PageProps } from './parts.tsx';
+import { StepLinks, type PageProps } from './parts.tsx';
 
 const CHAT_ADDRESS = 'https://api.openai.com/v1/chat/completions';
 
@@ -113,7 +113,7 @@ export function InterfacesView({ page }: PageProps): VNode {
           <p class="hint">配置加密保存到当前登录账号；已保存的密钥留空即可保留。未登录时请先返回首页登录，本地编剪仍可使用。</p>
         </footer>
       </div>
-      <Onward before={['export', '返回导出成片']} next={['materials', '返回素材与分析 →']} />
+      <StepLinks before={['export', '返回导出成片']} next={['materials', '返回素材与分析 →']} />
     </>
   );
 }

@@ -8,7 +8,7 @@ import { type EditClip, sourceProjectOffset, totalDuration } from '../analysis/c
 import { clock } from '../plan/clock.ts';
 import type { AnalysisItem } from '../plan/types.ts';
 import { nextStep } from './entry.tsx';
-import { FileButton, Fold, megabytes, Onward, type PageProps, RouteLink, Still, Tools, Usage } from './parts.tsx';
+import { FileButton, Fold, megabytes, StepLinks, type PageProps, RouteLink, Still, Tools, Usage } from './parts.tsx';
 import { FlagSetting } from './setting-controls.tsx';
 
 function ClipRow({ page, clip, index }: PageProps & { clip: EditClip; index: number }): VNode {
@@ -228,7 +228,10 @@ export function MaterialsView({ page }: PageProps): VNode {
       <div class="dock">
         <Tools layout={page.layout} label="素材工具" tools={tools} />
       </div>
-      <Onward next={['music', '第2步：闪黑、水印与复核 →']} isNextStep={nextStep(page) !== 'materials' && !page.shell.locked()} />
+      <StepLinks
+        next={['music', '第2步：闪黑、水印与复核 →']}
+        isNextStep={nextStep(page) !== 'materials' && !page.shell.locked()}
+      />
     </>
   );
 }

@@ -24,7 +24,7 @@ export function useRedraw(subscribe: (listener: () => void) => () => void, matte
 }
 
 /** The same for a component that shows the preview's position, which changes on every frame. */
-export function usePosition(preview: EditingPage['preview'], matters?: () => boolean): void {
+export function useRedrawOnPosition(preview: EditingPage['preview'], matters?: () => boolean): void {
   const subscribe = useCallback((listener: () => void) => preview.onPosition(listener), [preview]);
   useRedraw(subscribe, matters);
 }
@@ -64,10 +64,18 @@ export function RouteLink({ to, ...native }: { to: EditRoute } & ComponentProps<
   return <a {...native} href={routeAddress(to)} data-edit-route={to} />;
 }
 
-type Way = [route: EditRoute, text: string];
+type StepLink = [route: EditRoute, text: string];
 
 /** The links to the step before and the next step, below a view. */
-export function Onward({ before, next, isNextStep = false }: { before?: Way; next: Way; isNextStep?: boolean }): VNode {
+export function StepLinks({
+  before,
+  next,
+  isNextStep = false,
+}: {
+  before?: StepLink;
+  next: StepLink;
+  isNextStep?: boolean;
+}): VNode {
   return (
     <nav class="onward">
       <RouteLink to="home" class="btn quiet">

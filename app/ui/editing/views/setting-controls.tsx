@@ -21,7 +21,7 @@ function control({ page, id }: SettingProps) {
 }
 
 /** Each keystroke changes the setting. When the user leaves the field, it shows the value that is really used. */
-function typing(props: SettingProps) {
+function inputProps(props: SettingProps) {
   const { native, value, change } = control(props);
   const { form, shell } = props.page;
   type Typed = { currentTarget: HTMLInputElement };
@@ -72,7 +72,7 @@ export function NumberSetting({ range: [min, max, step], unit, note, hidden, ...
         {note && ` · ${note}`}
       </span>
       <span class={unit && 'unit'}>
-        <input class="input number" type="number" min={min} max={max} step={step} {...typing(props)} />
+        <input class="input number" type="number" min={min} max={max} step={step} {...inputProps(props)} />
         {unit && <span>{unit}</span>}
       </span>
     </label>
@@ -86,7 +86,7 @@ export function TextSetting({
 }: SettingProps & { maxLength: number; placeholder: string }): VNode {
   return (
     <Field label={props.label}>
-      <input class="input" type="text" maxLength={maxLength} placeholder={placeholder} {...typing(props)} />
+      <input class="input" type="text" maxLength={maxLength} placeholder={placeholder} {...inputProps(props)} />
     </Field>
   );
 }

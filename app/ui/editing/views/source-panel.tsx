@@ -5,11 +5,11 @@ import type { EditingPage } from '../page/page.ts';
 import { clock } from '../plan/clock.ts';
 import type { Episode } from '../plan/types.ts';
 import { FramingControls } from './framing.tsx';
-import { Mounted, type PageProps, Slider, Tools, usePosition } from './parts.tsx';
+import { Mounted, type PageProps, Slider, Tools, useRedrawOnPosition } from './parts.tsx';
 import { Timeline } from './timeline.tsx';
 
 function ViewerTools({ page: { preview, expanded } }: PageProps): VNode {
-  usePosition(preview);
+  useRedrawOnPosition(preview);
   const { total, position, playing, playDisabled, seekDisabled, expandDisabled } = expanded.controls();
   const isExpanded = expanded.previewIsExpanded();
   return (

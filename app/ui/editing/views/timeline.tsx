@@ -5,7 +5,7 @@ import { episodeName } from '../cutting/review.ts';
 import { clock } from '../plan/clock.ts';
 import { timelineDuration } from '../plan/timeline.ts';
 import type { Episode, TimelineEntry } from '../plan/types.ts';
-import { type PageProps, Slider, usePosition } from './parts.tsx';
+import { type PageProps, Slider, useRedrawOnPosition } from './parts.tsx';
 import { useStill } from './stills.ts';
 
 const RULER_STEPS = [1, 2, 5, 10, 15, 30, 60, 120, 300, 600, 1800, 3600];
@@ -35,7 +35,7 @@ function Ruler({ total }: { total: number }): VNode {
 function EpisodeBand({ page: { preview }, episodes }: PageProps & { episodes: Episode[] }): VNode {
   const currentIndex = () => episodeAt(episodes, preview.shownPosition());
   const current = currentIndex();
-  usePosition(preview, () => currentIndex() !== current);
+  useRedrawOnPosition(preview, () => currentIndex() !== current);
   return (
     <ol class="parts" aria-hidden="true" hidden={!episodes.length}>
       {episodes.map((episode, index) => (
@@ -54,7 +54,7 @@ function StripPicture({ entry, file, number }: { entry: TimelineEntry; file: Blo
 }
 
 function Position({ page: { preview }, total }: PageProps & { total: number }): VNode {
-  usePosition(preview);
+  useRedrawOnPosition(preview);
   return (
     <span class="number muted" id="autoEditTimelinePosition">
       <b>{clock(preview.shownPosition())}</b> / {clock(total)}
@@ -63,7 +63,7 @@ function Position({ page: { preview }, total }: PageProps & { total: number }): 
 }
 
 function Seek({ page: { preview, shell }, total }: PageProps & { total: number }): VNode {
-  usePosition(preview);
+  useRedrawOnPosition(preview);
   return (
     <Slider
       class="seek"
@@ -79,7 +79,7 @@ function Seek({ page: { preview, shell }, total }: PageProps & { total: number }
 }
 
 function SplitButton({ page: { preview, shell, cuts } }: PageProps): VNode {
-  usePosition(preview);
+  useRedrawOnPosition(preview);
   const isOnVideo = preview.currentTimelineTime() !== null && preview.timeline.kind !== 'black';
   return (
     <Button id="autoEditSplitAtCursor" icon="scissors" disabled={shell.locked() || !isOnVideo} onClick={cuts.splitAtCursor}>

@@ -5,9 +5,8 @@ import type { Editor } from '../page/editor.ts';
 import { isKept } from '../page/project.ts';
 import { clock } from '../plan/clock.ts';
 
-/** Seconds. */
-const END_TOLERANCE = 0.05;
-const LONGEST_OVERRUN = 0.2;
+const END_TOLERANCE_SECONDS = 0.05;
+const LONGEST_OVERRUN_SECONDS = 0.2;
 
 async function decode(file: Blob): Promise<AudioBuffer> {
   const context = new AudioContext();
@@ -30,7 +29,7 @@ export function createDialogueTrack({ shell, form, project, preview, outputs }: 
         segment.clipId === clip?.id &&
         isKept(segment) &&
         segment.start === 0 &&
-        Math.abs(segment.end - clip.duration) <= END_TOLERANCE
+        Math.abs(segment.end - clip.duration) <= END_TOLERANCE_SECONDS
       );
     });
   }
@@ -44,7 +43,8 @@ export function createDialogueTrack({ shell, form, project, preview, outputs }: 
     await shell.withJob('import', async job => {
       const buffer = await decode(file);
       check(job);
-      if (buffer.duration > project.duration() + LONGEST_OVERRUN) throw new Failure('对白超过视频总时长，请在对白制作中调整');
+      if (buffer.duration > project.duration() + LONGEST_OVERRUN_SECONDS)
+        throw new Failure('对白超过视频总时长，请在对白制作中调整');
       preview.stopTimeline();
       state.dialogue = { name: file.name, buffer, signature: project.timelineSignature() };
       state.dialogueStatus = `独立对白轨：${file.name} · ${clock(buffer.duration)}。与配乐同时输出；如原声已有对白，可调低原声音量。`;

@@ -8,7 +8,7 @@ import { cut } from '../../../rules/text.ts';
 import type { ImageReference, ScriptAssetEntry } from '../../kit/contracts/image.ts';
 import { MAX_IMAGE_PROMPT } from '../../kit/image-job.ts';
 import { referenceOf } from '../../kit/media/reference-image.ts';
-import { latest } from '../../kit/scope.ts';
+import { latestRunOnly } from '../../kit/scope.ts';
 import { stored } from '../../kit/stored.ts';
 import { ReferenceSlot } from '../composer/reference-slot.ts';
 import type { SourceAsset } from '../records/record.ts';
@@ -53,7 +53,7 @@ export class ImageBatchEditor {
   storageWarning = '';
   private error = '';
   private sourceText = '';
-  private readonly imports = latest();
+  private readonly imports = latestRunOnly();
 
   constructor(private readonly options: EditorOptions) {}
 

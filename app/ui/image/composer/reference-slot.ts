@@ -3,7 +3,7 @@
 import { messageOf } from '../../../rules/failure.ts';
 import type { ImageReference } from '../../kit/contracts/image.ts';
 import { isReferenceFile, uploadReferenceImage } from '../../kit/media/reference-image.ts';
-import { latest } from '../../kit/scope.ts';
+import { latestRunOnly } from '../../kit/scope.ts';
 
 interface SlotTexts {
   timedOut: string;
@@ -16,7 +16,7 @@ export class ReferenceSlot {
   error = '';
   /** A local address of the chosen file. */
   private preview = '';
-  private readonly uploads = latest();
+  private readonly uploads = latestRunOnly();
 
   constructor(
     private readonly texts: SlotTexts,

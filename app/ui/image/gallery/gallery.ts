@@ -4,7 +4,7 @@ import { Failure } from '../../../rules/failure.ts';
 import type { OpenDialog } from '../../kit/design/dialog.tsx';
 import { imageRequest } from '../../kit/image-job.ts';
 import { type GalleryMedia, jobPreviewSource } from '../../kit/media/gallery-media.tsx';
-import { offerDownload, saveWhileMade } from '../../kit/media/save-file.ts';
+import { offerDownload, createGrowingFile } from '../../kit/media/save-file.ts';
 import { siteConfirm, sitePrompt } from '../../kit/site-dialogs.tsx';
 import type { ImageJobs } from '../jobs/jobs.ts';
 import {
@@ -240,7 +240,7 @@ export class Gallery {
       }
       session.setStatus(`正在打包本次选择的 ${count} 张图片…`);
     }
-    const save = () => saveWhileMade(`AI生图_${new Date().toISOString().slice(0, 10)}.zip`);
+    const save = () => createGrowingFile(`AI生图_${new Date().toISOString().slice(0, 10)}.zip`);
     if (await buildZip(fetched(), count, save)) session.setStatus(`已打包下载 ${count} 张图片`, 'success');
     else session.setStatus(READY);
   }

@@ -3,7 +3,7 @@ import { notice } from '../../../rules/notice.ts';
 import { ledgerText } from '../../../rules/prices.ts';
 import { own } from '../../../rules/records.ts';
 import { expiryOf } from '../../kit/media/gallery-media.tsx';
-import { type ImageResultRecord, isInline, isMissing, isReady, lossOf } from '../records/record.ts';
+import { type ImageResultRecord, isInline, isMissing, isReady, lossReason } from '../records/record.ts';
 
 const HOUR = 3_600_000;
 
@@ -29,7 +29,7 @@ export function billingText({ billing, error }: ImageResultRecord): string {
 }
 
 export function imageRetentionText(record: ImageResultRecord, now = Date.now()): string {
-  const loss = lossOf(record);
+  const loss = lossReason(record);
   if (loss) return loss;
   if (record.localSaved) return record.saved ? '已保存本地并存入资产库' : '已自动保存到项目图片文件夹，可打开文件位置';
   if (record.saved) return '已归档到资产库，不受临时结果到期影响';
@@ -42,7 +42,7 @@ export function imageRetentionText(record: ImageResultRecord, now = Date.now()):
 
 /** True if only the cloud has the image and will keep it for a day at most. */
 export const isExpiring = (record: ImageResultRecord, now = Date.now()): boolean =>
-  isReady(record) && !record.saved && !record.localSaved && !lossOf(record) && expiryOf(record) - now <= 24 * HOUR;
+  isReady(record) && !record.saved && !record.localSaved && !lossReason(record) && expiryOf(record) - now <= 24 * HOUR;
 
 export function detailsOf(record: ImageResultRecord): { description: string; note: string } {
   const { name, ratio, width = 0, height, error, pending } = record;

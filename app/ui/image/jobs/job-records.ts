@@ -78,7 +78,7 @@ export const orderedImageOf = ({
 });
 
 /** What changes in a record when the cloud reports this state of its job. */
-export function changeBy(state: ImageGenerationJob, record: ImageResultRecord): Partial<ImageResultRecord> {
+export function changesFromJob(state: ImageGenerationJob, record: ImageResultRecord): Partial<ImageResultRecord> {
   const { billing, expiresAt } = state;
   const common = { ...(billing && { billing }), ...(expiresAt && { expiresAt }) };
   const image = state.images?.find(({ index }) => index === record.index);

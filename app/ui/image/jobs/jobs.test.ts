@@ -1,6 +1,6 @@
 import { IDBObjectStore } from 'fake-indexeddb';
 import { expect, test, vi } from 'vitest';
-import { CREATE, pass, startWorld } from '../../../../tests/image-world.ts';
+import { CREATE, passTime, startWorld } from '../../../../tests/image-world.ts';
 
 const NOT_SENT = { video_submitted: false };
 
@@ -19,7 +19,7 @@ test.each([
   const page = await world.open();
   world.cloud.arm('refuse', { match: CREATE, status, error: '暂时不能生成', fields });
   await page.generate(2);
-  await pass(20_000);
+  await passTime(20_000);
   expect(page.results.all.map(({ pending }) => pending)).toEqual([outcome === 'waits', outcome === 'waits']);
   expect(page.isIdle()).toBe(false);
   expect(page.jobs.generating).toBe(outcome === 'waits' ? 1 : 0);
@@ -33,7 +33,7 @@ test('after a lost answer the job is only queried, and a partial result says wha
   world.cloud.arm('drop-after', { match: CREATE });
   await page.generate(4);
   expect(page.session.status.text).toContain('请勿重复生成');
-  await pass(3000);
+  await passTime(3000);
   expect(page.results.all.map(({ error }) => error)).toEqual(['', '', '未通过审核', '未通过审核']);
   expect(page.session.status.text).toBe('生成完成：2 张成功，2 张失败');
   expect(page.session.user?.credits).toBe(499.8);
@@ -45,12 +45,12 @@ test('a job that never reached the cloud fails after two minutes of nothing but 
   const page = await world.open();
   world.cloud.arm('drop-before', { match: CREATE });
   await page.generate();
-  await pass(90_000);
+  await passTime(90_000);
   world.cloud.arm('burst', { match: { path: /jobs\// } });
-  await pass(120_000);
+  await passTime(120_000);
   expect(page.results.all[0]?.pending).toBe(true);
   await expect(page.prepareRestart({ discardUnsaved: true })).rejects.toThrow('图片仍在生成');
-  await pass(45_000);
+  await passTime(45_000);
   expect(page.results.all[0]?.error).toBe('原任务未提交成功，可稍后重新生成');
   expect(await page.prepareRestart({ discardUnsaved: false })).toBe(true);
   expect(world.orders()).toHaveLength(1);
@@ -116,7 +116,7 @@ test('a submitted batch does not come back in its project, where it could be pai
   const submitted = page.composer.generateImages();
   goTo('snow');
   await submitted;
-  await pass();
+  await passTime();
   goTo('inn');
   expect([world.orders().length, page.batch.active]).toEqual([2, false]);
 });

@@ -7,7 +7,7 @@ import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import type { ImageResultRecord } from '../records/record.ts';
 import type { ImageResults } from '../records/results.ts';
 import type { Session } from '../session.ts';
-import { changeBy, createImageJob, type ImageOrder, orderedImageOf, requestOf, retryOrder } from './job-records.ts';
+import { changesFromJob, createImageJob, type ImageOrder, orderedImageOf, requestOf, retryOrder } from './job-records.ts';
 
 const FIRST_WAIT_MS = 2000;
 /** If the cloud still doesn't know a job after this time, its creating request never arrived. */
@@ -144,7 +144,7 @@ export class ImageJobs {
     const { session, results } = this;
     const scope = session.capture();
     results.refreshDeletedResults((state.deletedIndexes ?? []).map(index => `${jobId}-${index}`));
-    for (const record of this.visibleJobImages(jobId)) results.update(record.id, changeBy(state, record));
+    for (const record of this.visibleJobImages(jobId)) results.update(record.id, changesFromJob(state, record));
     const isStored = await results.persistResults().then(
       () => true,
       () => false,

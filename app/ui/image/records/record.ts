@@ -83,7 +83,7 @@ export const isExpired = ({ localRetryAt, localSaved, saved }: ImageResultRecord
   localRetryAt === NO_RETRY && !localSaved && !saved;
 
 /** Why there is no image to save any more; empty while there is one. */
-export const lossOf = (record: ImageResultRecord): string =>
+export const lossReason = (record: ImageResultRecord): string =>
   isMissing(record) ? MISSING_FILE : isExpired(record) ? EXPIRED_IMAGE : '';
 
 // ---- Names

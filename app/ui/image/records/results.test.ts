@@ -1,7 +1,7 @@
 import { IDBFactory, IDBObjectStore } from 'fake-indexeddb';
 import { expect, test, vi } from 'vitest';
 import { localAssetId } from '../../kit/image-copy.ts';
-import { pass, startWorld } from '../../../../tests/image-world.ts';
+import { passTime, startWorld } from '../../../../tests/image-world.ts';
 import { makeUniqueName, safeFileStem } from './record.ts';
 
 const SAVED = {
@@ -46,7 +46,7 @@ test('when the database is lost, a finished image is found again through its job
   expect(journal()).toMatchObject([{ id, pending: true }]);
   vi.stubGlobal('indexedDB', new IDBFactory());
   const page = await world.open();
-  await pass();
+  await passTime();
   expect(page.results.get(id)).toMatchObject({ pending: false, dataUrl: expect.stringMatching(/\/images\/0$/) });
   expect(world.orders()).toHaveLength(1);
 });

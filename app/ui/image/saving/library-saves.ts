@@ -5,7 +5,7 @@ import type { LibraryAsset } from '../../kit/contracts/projects.ts';
 import type { GalleryMedia } from '../../kit/media/gallery-media.tsx';
 import { dataAddress } from '../../kit/media/picture.ts';
 import { stored } from '../../kit/stored.ts';
-import { type ImageResultRecord, imageExtension, isInline, lossOf, makeUniqueName, nameOf } from '../records/record.ts';
+import { type ImageResultRecord, imageExtension, isInline, lossReason, makeUniqueName, nameOf } from '../records/record.ts';
 import type { ImageResults } from '../records/results.ts';
 import type { Session } from '../session.ts';
 import type { AssetStore } from './asset-stores.ts';
@@ -143,7 +143,7 @@ export class LibrarySaves {
       for (const { id } of targets) {
         const record = results.get(id);
         try {
-          if (record && !lossOf(record) && (await this.saveImage(id, { quiet: true }))) saved += 1;
+          if (record && !lossReason(record) && (await this.saveImage(id, { quiet: true }))) saved += 1;
         } catch {
           failed += 1;
         }

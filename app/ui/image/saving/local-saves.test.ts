@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { pass, startWorld } from '../../../../tests/image-world.ts';
+import { passTime, startWorld } from '../../../../tests/image-world.ts';
 import { isExpiring } from '../gallery/texts.ts';
 
 const HOUR = 3_600_000;
@@ -18,7 +18,7 @@ test.each([
   for (let minute = 0; minute < 3; minute++) {
     page.localSaves.saveReadyImagesLocally();
     await vi.waitFor(() => expect(page.localSaves.busy).toBe(false));
-    await pass(65_000);
+    await passTime(65_000);
   }
   const record = page.results.get(id)!;
   expect([record.localSaveState, record.localSaveError]).toEqual(['error', words]);

@@ -5,7 +5,7 @@ import type { StudioImageScope } from '../../kit/contracts/image.ts';
 import type { LibraryAsset } from '../../kit/contracts/projects.ts';
 import { copyImage, GONE, isSuccess, localAssetId, probeFile } from '../../kit/image-copy.ts';
 import { expiryOf } from '../../kit/media/gallery-media.tsx';
-import { EXPIRED_IMAGE, type ImageResultRecord, isInline, isMissing, isReady, lossOf, NO_RETRY } from '../records/record.ts';
+import { EXPIRED_IMAGE, type ImageResultRecord, isInline, isMissing, isReady, lossReason, NO_RETRY } from '../records/record.ts';
 import type { ImageResults } from '../records/results.ts';
 import type { Session } from '../session.ts';
 
@@ -48,7 +48,7 @@ export class LocalSaves {
   /** Resolves with the record when its copy is confirmed, or at once when there is nothing to save. */
   async ensureLocalImage(given: ImageResultRecord): Promise<ImageResultRecord> {
     const record = this.options.results.get(given.id) ?? given;
-    const loss = lossOf(record);
+    const loss = lossReason(record);
     if (loss) throw new Failure(loss);
     if (record.localSaved || !this.localImageEligible(record)) return record;
     const key = this.keyOf(record);

@@ -12,8 +12,7 @@ import { freshDraft, isExtracted, isPending } from './draft.ts';
 import { imageAssetPrompt } from './prompts.ts';
 import type { Ticket, Workspace } from './workspace.ts';
 
-/** Blocks editing while `action` runs. */
-async function whileReading(workspace: Workspace, action: (ticket: Ticket) => Promise<void>): Promise<void> {
+async function withEditingBlocked(workspace: Workspace, action: (ticket: Ticket) => Promise<void>): Promise<void> {
   if (workspace.busy || workspace.reading) return;
   workspace.reading = true;
   workspace.redraw();
@@ -28,7 +27,7 @@ async function whileReading(workspace: Workspace, action: (ticket: Ticket) => Pr
 }
 
 export const readScript = (workspace: Workspace, file: File): Promise<void> =>
-  whileReading(workspace, async ({ guard }) => {
+  withEditingBlocked(workspace, async ({ guard }) => {
     const text = await readScriptFile(file, { maxCharacters: Infinity });
     guard();
     const replaces = workspace.draft.text !== '' && workspace.draft.text !== text;
@@ -42,7 +41,7 @@ export const readScript = (workspace: Workspace, file: File): Promise<void> =>
 export async function clearDraft(workspace: Workspace): Promise<boolean> {
   if (isPending(workspace.draft)) return false;
   let cleared = false;
-  await whileReading(workspace, async ticket => {
+  await withEditingBlocked(workspace, async ticket => {
     const agreed = await siteConfirm({
       variant: 'danger',
       title: '清空并开始下一份？',

@@ -27,7 +27,7 @@ export function handedScripts(workspace: Workspace): { id: string; name: string 
 }
 
 /** Puts a script's id into the page's address. An empty id stands for the main draft. */
-export function addressScript(id: string): void {
+export function setScriptInAddress(id: string): void {
   const url = new URL(location.href);
   url.searchParams.delete('extract');
   if (id) url.searchParams.set('script', id);
@@ -83,7 +83,7 @@ export function handoffReceiver(workspace: Workspace, onTaken: () => void): () =
     const isKept =
       (place.get() || place.set(draft)) && stored(storedKeys.imageScripts(owner, projectId)).set(JSON.stringify(scripts));
     if (!isKept) throw new Failure('本机草稿空间不足，剧本尚未接入');
-    addressScript(id);
+    setScriptInAddress(id);
     stored(key).remove();
     onTaken();
     workspace.say(

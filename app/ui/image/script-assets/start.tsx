@@ -5,10 +5,10 @@ import { onPageEvent } from '../../../rules/events.ts';
 import { Failure } from '../../../rules/failure.ts';
 import type { DaveduImageComposer } from '../../kit/contracts/image.ts';
 import type { RestartOptions } from '../../kit/contracts/page.ts';
-import { addRestartCheck, onPageUpdate } from '../../kit/page/restart.ts';
+import { addRestartCheck, allowPageUpdateWhen } from '../../kit/page/restart.ts';
 import { sendSelected } from './actions.ts';
 import { AssetList } from './asset-list.tsx';
-import { addressScript, handoffReceiver } from './handoff.ts';
+import { setScriptInAddress, handoffReceiver } from './handoff.ts';
 import { ExtractionModels } from './models.ts';
 import { openPromptDialog, type PromptDialog } from './prompt-dialog.tsx';
 import { ExtractionRuns } from './runs.ts';
@@ -43,7 +43,7 @@ export async function startScriptAssets(composer: DaveduImageComposer, places: P
   }
 
   function pickScript(id: string): void {
-    addressScript(id);
+    setScriptInAddress(id);
     setMode('assets');
   }
 
@@ -83,7 +83,7 @@ export async function startScriptAssets(composer: DaveduImageComposer, places: P
   }
 
   const isComposerIdle = window.DaveduUiUpdatePage;
-  onPageUpdate(() => !isWorking() && !hasContent() && isComposerIdle?.() === true);
+  allowPageUpdateWhen(() => !isWorking() && !hasContent() && isComposerIdle?.() === true);
   addRestartCheck(prepareRestart);
   for (const button of modeButtons) button.addEventListener('click', () => setMode(button.dataset.imageMode));
   onPageEvent(window, 'davedu:project-change', () => follow(!places.assets.hidden));

@@ -6,7 +6,7 @@ import './disclaimer.css';
 import type { VNode } from 'preact';
 import { deadline } from '../../../rules/deadline.ts';
 import { onPageEvent } from '../../../rules/events.ts';
-import { isOutOfSight } from '../page/visible.ts';
+import { isWindowHidden } from '../page/visible.ts';
 import { publish } from '../publish.ts';
 import { DialogClose, type OpenDialog, openDialog } from '../design/dialog.tsx';
 import { Button } from '../design/button.tsx';
@@ -49,7 +49,7 @@ async function readText(signal: AbortSignal): Promise<Text> {
 /** Whether the user can see the page: a page that the workspace keeps in the background doesn't count. */
 function isVisible(): boolean {
   const frame = window.frameElement as HTMLElement | null;
-  return !isOutOfSight() && (!frame || (frame.getClientRects().length > 0 && frame.dataset.active !== 'false'));
+  return !isWindowHidden() && (!frame || (frame.getClientRects().length > 0 && frame.dataset.active !== 'false'));
 }
 
 const nextFrame = (): Promise<unknown> => new Promise(resolve => requestAnimationFrame(resolve));

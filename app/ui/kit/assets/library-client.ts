@@ -23,7 +23,7 @@ import {
   readAutomationProject,
 } from './automation-projects.ts';
 import { announceLibraryChange } from './library-signal.ts';
-import { ownWords, RequestFailure, request as requestJson, withUserMessage } from '../request.ts';
+import { messageInReply, RequestFailure, request as requestJson, withUserMessage } from '../request.ts';
 import { stored } from '../stored.ts';
 
 const PAGE_LIMIT_MS = 15_000;
@@ -131,7 +131,7 @@ export function createLibraryClient(): RozudovuLibrary {
         owner,
         signal,
         timeoutMs,
-        message: ownWords,
+        message: messageInReply,
         fallback: '操作未完成，请重试',
         unreadableText: '服务器未返回有效结果，请重试',
       });

@@ -3,7 +3,7 @@
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { giveFocusBack } from '../design/dialog.tsx';
 import { desktop } from '../desktop.ts';
-import { ownWords, type RequestOptions, request, withUserMessage } from '../request.ts';
+import { messageInReply, type RequestOptions, request, withUserMessage } from '../request.ts';
 import { type FileAction, SAVED_FILES } from '../trash.ts';
 
 const REQUEST_MS = 30_000;
@@ -91,7 +91,7 @@ export class LibrarySession {
       signal,
       timeoutMs: (method === 'POST' && options.postMs) || REQUEST_MS,
       timeoutText: '读取超时，请重试。也可以关闭窗口稍后查看。',
-      message: ownWords,
+      message: messageInReply,
       fallback: NOT_DONE,
       unreadableText: NOT_DONE,
     }).catch(error => Promise.reject(withUserMessage(error)));

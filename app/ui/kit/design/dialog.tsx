@@ -52,7 +52,7 @@ export function keepTabInside(element: HTMLElement, event: KeyboardEvent): void 
  * Calls back for a press that begins and ends on the backdrop. A selection dragged out of the dialog must not close it, nor the
  * second half of the double click that has opened it.
  */
-export function onBackdrop(element: HTMLDialogElement, pressed: () => void): void {
+export function onBackdropPress(element: HTMLDialogElement, pressed: () => void): void {
   const outside = (event: MouseEvent) => {
     const box = element.getBoundingClientRect();
     const { clientX: x, clientY: y } = event;
@@ -69,7 +69,7 @@ export function onBackdrop(element: HTMLDialogElement, pressed: () => void): voi
 }
 
 /** Plays the closing animation. Resolves when it has ended, or after a short time if there is none. */
-export function leave(element: HTMLElement): Promise<void> {
+export function playCloseAnimation(element: HTMLElement): Promise<void> {
   const still = matchMedia('(prefers-reduced-motion: reduce)').matches;
   element.classList.add('is-closing');
   return new Promise(resolve => {
@@ -131,7 +131,7 @@ export function openDialog(options: DialogOptions): OpenDialog {
     state = 'closed';
     // While the dialog disappears it takes no more input: a second Enter would act a second time.
     element.inert = true;
-    void leave(element).then(() => {
+    void playCloseAnimation(element).then(() => {
       focus.disconnect();
       element.close();
       render(null, element);
@@ -171,7 +171,7 @@ export function openDialog(options: DialogOptions): OpenDialog {
   });
   // Clean up however the dialog was closed.
   element.addEventListener('close', event => event.target === element && close());
-  if (options.dismiss !== 'escape') onBackdrop(element, () => void dismiss());
+  if (options.dismiss !== 'escape') onBackdropPress(element, () => void dismiss());
 
   update(options.body);
   document.body.append(element);

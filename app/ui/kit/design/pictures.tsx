@@ -11,13 +11,13 @@ export function Viewfinder({ ratio = '16:9', children }: { ratio?: string; child
   );
 }
 
-const CLOTHS = 6;
+const BOOK_COLOURS = 6;
 
 /** The colour of a project's book. It comes from the project's id, so it is the same in every list and after every start. */
-export function clothOf(id: string): number {
+export function bookColour(id: string): number {
   let sum = 0;
   for (const character of id) sum = (sum * 31 + (character.codePointAt(0) ?? 0)) >>> 0;
-  return (sum % CLOTHS) + 1;
+  return (sum % BOOK_COLOURS) + 1;
 }
 
 /** A short title for the cover: the part between 《 and 》 if there is one, else the text before the first separator. */
@@ -30,7 +30,7 @@ export function Book({ id, name, canvas = false }: { id: string; name: string; c
   return canvas ? (
     <span class="book sheet" aria-hidden="true" />
   ) : (
-    <span class={`book cloth-${clothOf(id)}`} aria-hidden="true">
+    <span class={`book cloth-${bookColour(id)}`} aria-hidden="true">
       <b>{coverTitle(name)}</b>
     </span>
   );

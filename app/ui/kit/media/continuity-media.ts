@@ -5,7 +5,7 @@ import { Failure } from '../../../rules/failure.ts';
 import type { CharacterAudioRef } from '../../../rules/workflow/video-run.ts';
 import { abortedAs, database } from '../database.ts';
 import { packageRecord } from '../projects/package-cache.ts';
-import { draw, happens, seek, unload, withMedia } from './media.ts';
+import { draw, waitForEvent, seek, unload, withMedia } from './media.ts';
 
 const LOAD_MS = 30_000;
 const SEEK_MS = 15_000;
@@ -105,7 +105,7 @@ export async function extractRelayFrame({ dataUrl }: { dataUrl: string }): Promi
   if (!isVersionedContent(dataUrl)) throw new Failure('接力视频地址无效', { status: 422 });
   const video = Object.assign(document.createElement('video'), { muted: true, preload: 'auto', src: dataUrl });
   try {
-    await within(LOAD_MS, '接力视频读取超时', happens(video, 'loadeddata'));
+    await within(LOAD_MS, '接力视频读取超时', waitForEvent(video, 'loadeddata'));
     if (!Number.isFinite(video.duration) || video.duration <= 0 || !video.videoWidth)
       throw new Failure('接力视频没有可读取的画面');
     const time = Math.max(0, video.duration - BEFORE_END_S);

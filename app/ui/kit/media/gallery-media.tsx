@@ -17,7 +17,7 @@ const READS_AT_ONCE = 3;
 const READ_MS = 60_000;
 const PREVIEW = { maxSide: 420, type: 'image/webp', quality: 0.8 } as const;
 const PREVIEW_ANSWER_BYTES = 2 * MIB;
-const KEPT_MS = 24 * 3_600_000;
+const PREVIEW_KEPT_MS = 24 * 3_600_000;
 const MARGIN = '120px';
 /** With this limit most cards wait. Those that the user only scrolls past leave the view again, and nothing is read for them. */
 const CARDS_AT_ONCE = 12;
@@ -74,7 +74,7 @@ interface GalleryPreviewRecord {
 
 const store = database<{ previews: GalleryPreviewRecord }>(databases.imagePreviews, { keepOpen: true });
 /** When the next stored preview expires. Before that, a write needn't look for expired ones. */
-let firstEnd = 0;
+let nextPreviewExpiry = 0;
 
 async function storedPreview(key: string): Promise<Blob | undefined> {
   const record = await store.run(['previews'], 'readonly', tx => tx.get('previews', key)).catch(() => undefined);
@@ -85,12 +85,12 @@ const storePreview = (record: GalleryPreviewRecord): Promise<void> =>
   store.run(['previews'], 'readwrite', async tx => {
     await tx.put('previews', record);
     const now = Date.now();
-    firstEnd = Math.min(firstEnd, record.until);
-    if (firstEnd > now) return;
-    firstEnd = Infinity;
+    nextPreviewExpiry = Math.min(nextPreviewExpiry, record.until);
+    if (nextPreviewExpiry > now) return;
+    nextPreviewExpiry = Infinity;
     for (const { key, until } of await tx.all('previews')) {
       if (until <= now) await tx.delete('previews', key);
-      else firstEnd = Math.min(firstEnd, until);
+      else nextPreviewExpiry = Math.min(nextPreviewExpiry, until);
     }
   });
 
@@ -163,7 +163,7 @@ export function createImageGalleryMedia<Image extends GalleryImage>(
       const blob = await shrink(await previewBytes(image, signal), PREVIEW);
       if (!blob) throw new Failure('预览生成失败');
       signal.throwIfAborted();
-      const until = Math.min(Date.now() + KEPT_MS, (!image.localSaved && expiryOf(image)) || Infinity);
+      const until = Math.min(Date.now() + PREVIEW_KEPT_MS, (!image.localSaved && expiryOf(image)) || Infinity);
       if (until > Date.now()) storePreview({ key, blob, until }).catch(() => undefined);
       return URL.createObjectURL(blob);
     });

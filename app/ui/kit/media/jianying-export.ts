@@ -1,7 +1,7 @@
 // Hands videos to Jianying: reads them all, then sends them through the desktop, which writes a new draft with its own copies.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { bridgeMessage, desktop } from '../desktop.ts';
-import { happens, withMedia } from './media.ts';
+import { waitForEvent, withMedia } from './media.ts';
 
 const CHUNK = 4 * 1024 * 1024;
 
@@ -115,7 +115,7 @@ export async function videoInfo(blob: Blob, signal: AbortSignal): Promise<{ dura
       30_000,
       async video => {
         if (!isKnown(video.duration)) video.currentTime = 1e10;
-        while (!isKnown(video.duration)) await happens(video, 'timeupdate');
+        while (!isKnown(video.duration)) await waitForEvent(video, 'timeupdate');
         return { duration: video.duration, width: video.videoWidth, height: video.videoHeight };
       },
       { signal, timeout: () => new Failure('读取视频时长超时') },

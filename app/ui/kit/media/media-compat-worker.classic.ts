@@ -105,14 +105,14 @@ interface Recipe {
   broken: string;
 }
 
-const OF_VIDEO = {
+const VIDEO_TEXTS = {
   starting: '正在兼容处理视频，请稍候…',
   progress: '正在兼容处理',
   failed: '视频兼容处理失败，请重试或联系管理员。',
   empty: '视频没有可读取的画面。',
   broken: '视频兼容处理失败。',
 };
-const OF_AUDIO = {
+const AUDIO_TEXTS = {
   starting: '正在转换配乐，请稍候…',
   progress: '正在转换配乐',
   failed: '无法转换这份音乐，文件可能损坏或编码不受支持。请换用有效的 MP3、WAV、M4A 或 FLAC 文件。',
@@ -121,9 +121,9 @@ const OF_AUDIO = {
 };
 
 const recipes: Record<MediaCompatJob['kind'], Recipe> = {
-  video: { ...OF_VIDEO, output: 'mp4', type: 'video/mp4', limitMs: 600_000, arguments: videoArguments },
+  video: { ...VIDEO_TEXTS, output: 'mp4', type: 'video/mp4', limitMs: 600_000, arguments: videoArguments },
   poster: {
-    ...OF_VIDEO,
+    ...VIDEO_TEXTS,
     output: 'jpg',
     type: 'image/jpeg',
     limitMs: 60_000,
@@ -131,14 +131,14 @@ const recipes: Record<MediaCompatJob['kind'], Recipe> = {
     arguments: () => ['-map', '0:v:0', '-frames:v', '1', '-vf', "scale='min(480,iw)':-2", '-q:v', '3'],
   },
   audio: {
-    ...OF_AUDIO,
+    ...AUDIO_TEXTS,
     output: 'wav',
     type: 'audio/wav',
     limitMs: 600_000,
     arguments: () => ['-map', '0:a:0', '-vn', '-c:a', 'pcm_s16le', '-f', 'wav'],
   },
   'reference-audio': {
-    ...OF_AUDIO,
+    ...AUDIO_TEXTS,
     output: 'mp3',
     type: 'audio/mpeg',
     limitMs: 120_000,

@@ -180,7 +180,7 @@ async function prepareIn(of: Session, address: URL, key: string, options: Prepar
 }
 
 /** Only calls without a signal share their work. With a signal, cancelling one call would also end another caller's preview. */
-function joined(of: Session, name: string, signal: AbortSignal | undefined, work: () => Promise<Blob>): Promise<Blob> {
+function shareWork(of: Session, name: string, signal: AbortSignal | undefined, work: () => Promise<Blob>): Promise<Blob> {
   if (signal) return work();
   const run = work().finally(() => of.running.get(name) === run && of.running.delete(name));
   of.running.set(name, run);
@@ -206,7 +206,7 @@ export async function prepare(url: string, options: PrepareOptions = {}): Promis
     onStatus?.('正在准备视频…');
     return running;
   }
-  return joined(of, `video:${key}`, signal, () => prepareIn(of, address, key, { ...options, preview: smoother }));
+  return shareWork(of, `video:${key}`, signal, () => prepareIn(of, address, key, { ...options, preview: smoother }));
 }
 
 /* ---------- Posters ---------- */
@@ -259,7 +259,7 @@ export async function poster(url: string, options: PosterOptions = {}): Promise<
   const key = keyFor(url);
   const cached = of.posters.get(key) ?? (signal ? undefined : of.running.get(`poster:${key}`));
   if (cached) return cached;
-  return joined(of, `poster:${key}`, signal, () => {
+  return shareWork(of, `poster:${key}`, signal, () => {
     const run = of.lastPoster.then(() => posterIn(of, url, key, options));
     of.lastPoster = run.catch(() => undefined);
     return run;

@@ -23,7 +23,7 @@ export const UNDECODABLE = 'media_undecodable';
 const DECODE_ERROR = 3;
 
 /** Waits for one of the element's events; fails when the element can't play its source. */
-export const happens = (element: HTMLMediaElement, name: string): Promise<void> =>
+export const waitForEvent = (element: HTMLMediaElement, name: string): Promise<void> =>
   new Promise((resolve, reject) => {
     const ended = new AbortController();
     const once = (event: string, end: () => void) =>
@@ -53,7 +53,7 @@ export async function withMedia<T, Kind extends 'video' | 'audio'>(
   element.muted = true;
   if (element instanceof HTMLVideoElement) element.playsInline = true;
   try {
-    const ready = happens(element, 'loadedmetadata');
+    const ready = waitForEvent(element, 'loadedmetadata');
     element.src = typeof source === 'string' ? source : URL.createObjectURL(source);
     await limit.wait(() => ready);
     return await limit.wait(() => use(element));
@@ -68,10 +68,10 @@ export async function withMedia<T, Kind extends 'video' | 'audio'>(
 export async function seek(video: HTMLVideoElement, at: number): Promise<void> {
   const there = video.currentTime === at && video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA;
   if (there) return;
-  const sought = happens(video, 'seeked');
+  const sought = waitForEvent(video, 'seeked');
   video.currentTime = at;
   await sought;
-  if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) await happens(video, 'loadeddata');
+  if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) await waitForEvent(video, 'loadeddata');
 }
 
 interface FrameOptions {

@@ -48,7 +48,7 @@ async function sendToDesktop(name: string, mark: string, body: ReadableStream): 
  * Use this for every file that may be large: of a file that the page holds itself, the browser saves only some hundred MiB and
  * drops the rest without an error. A browser without the desktop gets the file as a whole.
  */
-export function saveWhileMade(name: string, toDesktop = desktop.downloads() !== null): GrowingFile {
+export function createGrowingFile(name: string, toDesktop = desktop.downloads() !== null): GrowingFile {
   const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
   const writer = writable.getWriter();
   const mark = toDesktop ? crypto.randomUUID() : '';

@@ -10,17 +10,17 @@ import { database } from '../database.ts';
 import { desktop } from '../desktop.ts';
 import { draw, seek, UNDECODABLE, withMedia } from './media.ts';
 import { dataAddress } from './picture.ts';
-import { inView, onView } from '../page/visible.ts';
+import { inView, onViewChange } from '../page/visible.ts';
 
 const MIB = 1024 * 1024;
-const MOST = { entries: 240, characters: 12 * MIB };
+const CACHE_LIMITS = { entries: 240, characters: 12 * MIB };
 const KEPT_MS = 7 * 24 * 3_600_000;
 const DATABASE_MS = 1_500;
 const FAILED_MS = 30_000;
 const RETRY_AFTER_MS = 500;
 /** The first attempt gives up early: a slow video must not hold up the others. */
 const FRAME_MS = [5_000, 12_000];
-const READY_MADE = { ms: 10_000, bytes: MIB };
+const LIBRARY_LIMITS = { ms: 10_000, bytes: MIB };
 const AT_ONCE = 2;
 
 // ---- Caches
@@ -59,13 +59,14 @@ const writePoster = (key: string, value: string): Promise<void> =>
       let characters = 0;
       for (const [index, row] of rows.entries()) {
         characters += row.value.length;
-        if (index >= MOST.entries || characters > MOST.characters || !isFresh(row)) await tx.delete('posters', row.key);
+        if (index >= CACHE_LIMITS.entries || characters > CACHE_LIMITS.characters || !isFresh(row))
+          await tx.delete('posters', row.key);
       }
     }),
   );
 
 /** Shared by every list of the page. */
-const memory = new BlobCache<string>({ maxEntries: MOST.entries, maxSize: MOST.characters });
+const memory = new BlobCache<string>({ maxEntries: CACHE_LIMITS.entries, maxSize: CACHE_LIMITS.characters });
 /** For each video that gave no picture: when it may be tried again. */
 const failures = new Map<string, number>();
 
@@ -87,14 +88,14 @@ class PosterFailure extends Failure {
   }
 }
 
-const PASSING = new Set([408, 425, 429]);
+const RETRYABLE_STATUSES = new Set([408, 425, 429]);
 
 /** Gets a frame from the local library, which has one for each of its videos. Older versions of the library answer 415. */
 async function fromLibrary(source: string, owner: string, signal: AbortSignal): Promise<string> {
   const url = new URL(source, location.href);
   if (desktop.files()?.runtimeReady !== true || resourceOf(url, location.origin)?.kind !== 'libraryAsset') return '';
   url.searchParams.set('thumbnail', '1');
-  const limit = deadline(signal, { totalMs: READY_MADE.ms });
+  const limit = deadline(signal, { totalMs: LIBRARY_LIMITS.ms });
   try {
     const reply = await limit.wait(() =>
       fetch(url, {
@@ -105,12 +106,12 @@ async function fromLibrary(source: string, owner: string, signal: AbortSignal): 
     );
     if (reply.ok && reply.headers.get('content-type')?.startsWith('image/')) {
       const image = await limit.wait(() => reply.blob());
-      if (image.size > READY_MADE.bytes) throw new PosterFailure('封面过大', true);
+      if (image.size > LIBRARY_LIMITS.bytes) throw new PosterFailure('封面过大', true);
       return await dataAddress(image);
     }
     void reply.body?.cancel();
     if (reply.status === 415) return '';
-    throw new PosterFailure('封面暂不可用', reply.status >= 500 || PASSING.has(reply.status));
+    throw new PosterFailure('封面暂不可用', reply.status >= 500 || RETRYABLE_STATUSES.has(reply.status));
   } finally {
     limit.close();
   }
@@ -162,7 +163,7 @@ export class VideoThumbnails {
       }
       this.pump();
     }, options);
-    onView(() => this.pump());
+    onViewChange(() => this.pump());
     onPageEvent(window, 'workspace:session-end', () => {
       this.clear();
       memory.clear();
@@ -258,7 +259,7 @@ export class VideoThumbnails {
       const hopeless = error instanceof PosterFailure ? !error.retryable : (error as Failure).code === UNDECODABLE;
       if (hopeless || job.failedBefore) {
         failures.set(key, Date.now() + FAILED_MS);
-        if (failures.size > MOST.entries) dropFirst(failures);
+        if (failures.size > CACHE_LIMITS.entries) dropFirst(failures);
         this.finish(job, '');
       } else {
         job.failedBefore = true;

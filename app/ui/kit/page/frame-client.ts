@@ -45,7 +45,7 @@ export const post = (target: Window, message: PageMessage | HostMessage): void =
   target.postMessage({ channel: WORKSPACE_CHANNEL, ...message }, location.origin);
 
 /** A message of the workspace, or null for any other message between windows. */
-export function heard<M extends PageMessage | HostMessage>(event: MessageEvent): M | null {
+export function workspaceMessage<M extends PageMessage | HostMessage>(event: MessageEvent): M | null {
   const message: unknown = event.data;
   if (event.origin !== location.origin || typeof message !== 'object' || message === null) return null;
   return 'channel' in message && message.channel === WORKSPACE_CHANNEL ? (message as unknown as M) : null;
@@ -78,7 +78,7 @@ function parentBody(): HTMLElement | null {
  * Once the session is over, stops pages from asking the user before they close ("unsaved changes"). Such a question could prevent
  * the host's reload, and the old account's data would stay on the screen while the next account signs in.
  */
-export function releaseLeaving(): void {
+export function allowClosingAfterSession(): void {
   const ended = (): boolean => {
     try {
       return window.top?.workspaceSessionEnded === true;
@@ -100,10 +100,10 @@ export function installFrameClient(): void {
   document.head.append(style);
 
   const initial = parseRoute(location.href, location.href);
-  if (initial) join(initial);
+  if (initial) joinWorkspace(initial);
 }
 
-function join(initial: WorkspaceRoute): void {
+function joinWorkspace(initial: WorkspaceRoute): void {
   const { parent } = window;
   const tell = (message: PageMessage): void => post(parent, message);
   const report = (replace: boolean): void => tell({ type: 'route', url: location.href, replace });
@@ -176,7 +176,7 @@ function join(initial: WorkspaceRoute): void {
   );
 
   window.addEventListener('message', event => {
-    const message = event.source === parent ? heard<HostMessage>(event) : null;
+    const message = event.source === parent ? workspaceMessage<HostMessage>(event) : null;
     if (message?.type === 'route') {
       const ordered = setRoute(String(message.url));
       if (ordered && location.href !== ordered) report(true);

@@ -65,7 +65,7 @@ function outerHasBar(): boolean {
   }
 }
 
-const ELSEWHERE = ['#generate', '#models', '#api', '#assets', '#services'];
+const OTHER_VIEW_HASHES = ['#generate', '#models', '#api', '#assets', '#services'];
 
 export function installHomeBar(): void {
   const { body, documentElement: root } = document;
@@ -84,7 +84,7 @@ export function installHomeBar(): void {
 
   const synchronise = () => {
     const home = hosts
-      ? (VIDEO_PATHS as readonly string[]).includes(location.pathname) && !ELSEWHERE.includes(location.hash)
+      ? (VIDEO_PATHS as readonly string[]).includes(location.pathname) && !OTHER_VIEW_HASHES.includes(location.hash)
       : video && body.dataset.studioView === 'home';
     bar.hidden = home;
     root.classList.toggle('home-navigation-visible', !bar.hidden);

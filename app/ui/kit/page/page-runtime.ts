@@ -3,21 +3,21 @@
 import { publish } from '../publish.ts';
 import { retiredRoute } from '../../../rules/routes.ts';
 import { desktop } from '../desktop.ts';
-import { installFrameClient, releaseLeaving } from './frame-client.ts';
+import { installFrameClient, allowClosingAfterSession } from './frame-client.ts';
 import { installRewardsDialog } from '../account/rewards-dialog.tsx';
 import { installTeamAccess } from '../account/team-access.ts';
 
 export function installPageRuntime(): void {
-  releaseLeaving();
+  allowClosingAfterSession();
   publish('DaveduProjectAssetRoute', (address: string) => retiredRoute(address, location.href));
   installRewardsDialog();
   installTeamAccess();
   installFrameClient();
-  installDirectCaption();
+  makeRoomForTitleBar();
 }
 
 /** For a work page that is opened directly in the desktop window: leaves room for the title bar, which moves the window. */
-function installDirectCaption(): void {
+function makeRoomForTitleBar(): void {
   const { body, documentElement: root } = document;
   const canvas = document.getElementById('canvasApp') !== null;
   const workPage = body.id === 'studioRoot' || body.classList.contains('chat-page') || canvas;

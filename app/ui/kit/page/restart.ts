@@ -30,7 +30,7 @@ export function addRestartCheck(check: RestartCheck, where: Window = window): ()
 }
 
 /** Says whether this page may be reloaded right now. A page that doesn't say so counts as busy. */
-export function onPageUpdate(idle: () => boolean): void {
+export function allowPageUpdateWhen(idle: () => boolean): void {
   window.DaveduUiUpdatePage = idle;
 }
 

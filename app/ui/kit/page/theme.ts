@@ -16,10 +16,10 @@ const BRIGHT = new Set(['light', 'soft-pink', 'blue']);
 const currentTheme = (): Theme => (document.documentElement.dataset.theme === 'light' ? 'light' : 'mono');
 
 /** Until the user has signed in, the page is dark, whatever theme was chosen. */
-const gated = () =>
+const awaitsSignIn = () =>
   document.documentElement.classList.contains('auth-checking') || document.body?.classList.contains('auth-locked') === true;
 
-const chosenTheme = (): Theme => (!gated() && BRIGHT.has(choice.get()) ? 'light' : 'mono');
+const chosenTheme = (): Theme => (!awaitsSignIn() && BRIGHT.has(choice.get()) ? 'light' : 'mono');
 
 function showState(): void {
   const light = currentTheme() === 'light';
@@ -57,7 +57,7 @@ function toggleTheme(event?: Event): void {
 }
 
 /** True inside the workspace, where only the host has a theme switch. */
-function hosted(): boolean {
+function isInWorkspace(): boolean {
   try {
     return window.top !== window && window.top?.document.body.hasAttribute('data-workspace-host') === true;
   } catch {
@@ -117,7 +117,7 @@ export function installTheme(): void {
   });
   new MutationObserver(showState).observe(document.documentElement, { attributeFilter: ['data-theme'] });
   const parsed = () => {
-    if (!hosted() && !document.getElementById('themeToggleBtn')) addSwitch();
+    if (!isInWorkspace() && !document.getElementById('themeToggleBtn')) addSwitch();
     restoreTheme();
   };
   if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', parsed, { once: true });

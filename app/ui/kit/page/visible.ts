@@ -17,17 +17,17 @@ function rootOfWindow(): Element | null {
  * True when the user can't see the window. This includes a minimised window. Its pages count as visible, so that their work goes
  * on, but their players hardly draw anything.
  */
-export const isOutOfSight = (): boolean => document.hidden || rootOfWindow()?.hasAttribute('data-minimised') === true;
+export const isWindowHidden = (): boolean => document.hidden || rootOfWindow()?.hasAttribute('data-minimised') === true;
 
-export function onOutOfSight(listener: () => void): void {
-  const check = () => isOutOfSight() && listener();
+export function onWindowHidden(listener: () => void): void {
+  const check = () => isWindowHidden() && listener();
   document.addEventListener('visibilitychange', check);
   const root = rootOfWindow();
   if (root) new MutationObserver(check).observe(root, { attributeFilter: ['data-minimised'] });
 }
 
 /** Calls back whenever this page comes into view or leaves it. */
-export function onView(listener: (shown: boolean) => void): () => void {
+export function onViewChange(listener: (shown: boolean) => void): () => void {
   let last = inView();
   const check = () => {
     const now = inView();

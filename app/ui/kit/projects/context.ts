@@ -10,7 +10,7 @@ import { storedKeys } from '../../../rules/stored-keys.ts';
 import type { DaveduProjects, LocalProject, ProjectDestination } from '../contracts/projects.ts';
 import { bridgeMessage, desktop, localMode } from '../desktop.ts';
 import { isActive, workspace } from '../page/frame-client.ts';
-import { ownWords, request, withUserMessage } from '../request.ts';
+import { messageInReply, request, withUserMessage } from '../request.ts';
 import { stored } from '../stored.ts';
 
 const REQUEST_LIMIT_MS = 20_000;
@@ -25,7 +25,7 @@ const isCanvasPage = (): boolean => location.pathname.includes('canvas');
 const isVideoPath = (path: string): boolean => (VIDEO_PATHS as readonly string[]).includes(path);
 
 /** The project that the page's address names. */
-export const pinned = (): string => new URLSearchParams(location.search).get('project') ?? '';
+export const projectIdInAddress = (): string => new URLSearchParams(location.search).get('project') ?? '';
 
 export function destination(): ProjectDestination {
   const next = new URLSearchParams(location.search).get('next');
@@ -99,7 +99,7 @@ export class ProjectContext {
       ...options,
       owner,
       timeoutMs: REQUEST_LIMIT_MS,
-      message: ownWords,
+      message: messageInReply,
       fallback: '项目操作未完成',
       unreadableText: '项目操作未完成',
     });
@@ -196,7 +196,7 @@ export class ProjectContext {
 
   /** Chooses the project of the address or, without one, the account's last choice. Never one that doesn't fit this page. */
   protected choose(): void | Promise<void> {
-    const fixed = pinned();
+    const fixed = projectIdInAddress();
     const found = this.find(fixed || stored(storedKeys.project(this.owner)).get()) ?? null;
     const canvas = isCanvas(found);
     const fits = isVideoPage() || (fixed ? !canvas || isCanvasPage() : !canvas && !isCanvasPage());
@@ -226,7 +226,7 @@ export class ProjectContext {
     if (!project) throw new Failure('项目不存在，请重新选择或创建项目');
     if (!isVideoPage() && isCanvas(project) && !isCanvasPage()) throw new Failure(CANVAS_ONLY);
     this.change(project);
-    if (isVideoPage() && pinned() !== id) {
+    if (isVideoPage() && projectIdInAddress() !== id) {
       const url = new URL(location.href);
       url.searchParams.set('project', id);
       history.replaceState(history.state, '', url);
@@ -278,20 +278,20 @@ export class ProjectContext {
 
   /** Makes the project of the address current. A page out of view waits: its address may be about to change. */
   private async followRoute(): Promise<void> {
-    const id = pinned();
+    const id = projectIdInAddress();
     if (!id || !this.owner || !isActive()) return;
     try {
       await this.ready();
       // The address may have moved on while the list was read.
-      if (pinned() === id) await this.select(id);
+      if (projectIdInAddress() === id) await this.select(id);
     } catch (error) {
-      if (pinned() === id) this.showError(error);
+      if (projectIdInAddress() === id) this.showError(error);
     }
   }
 
   /** Another window has chosen a project. This page follows, unless its address names one. */
   private followChoice(id: string): void {
-    if (pinned()) return;
+    if (projectIdInAddress()) return;
     const project = this.find(id);
     if (project || !id) this.change(project ?? null);
     else this.refresh().catch(() => undefined);

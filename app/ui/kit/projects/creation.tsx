@@ -31,7 +31,7 @@ interface Location {
 }
 
 /** Errors after which the library never accepts this id again, so that the next try needs a new one. */
-const SPENT_ID = new Set(['此项目已删除，请使用新编号创建', '创建请求编号已用于其他项目']);
+const USED_ID_ERRORS = new Set(['此项目已删除，请使用新编号创建', '创建请求编号已用于其他项目']);
 
 const STAGES: Record<string, string> = {
   project_records_read: '读取项目记录',
@@ -90,7 +90,7 @@ export async function createProject(
     context.adopt(project);
     return project;
   } catch (error) {
-    if (SPENT_ID.has(messageOf(error))) keepPending(owner, { ...pending, id: crypto.randomUUID() });
+    if (USED_ID_ERRORS.has(messageOf(error))) keepPending(owner, { ...pending, id: crypto.randomUUID() });
     throw error;
   }
 }

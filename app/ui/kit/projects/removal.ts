@@ -35,7 +35,7 @@ async function recordsOf(schema: (typeof databases)['creativeCanvas' | 'workflow
     });
 }
 
-function chatRuns(owner: string, id: string): boolean {
+function isChatRunning(owner: string, id: string): boolean {
   return objects(record(storedKeys.chatIndex(owner))['threads'])
     .filter(thread => thread['projectId'] === id)
     .some(thread => {
@@ -54,7 +54,7 @@ export async function checkProjectIdle(owner: string, id: string): Promise<void>
   const tasks = window.DaveduProjectTasks?.all() ?? [];
   if (tasks.some(task => task['projectId'] === id && !FINISHED_TASK.has(String(task['status']))))
     throw running('还有任务正在生成');
-  if (chatRuns(owner, id)) throw running('的 AI 对话还有任务未完成');
+  if (isChatRunning(owner, id)) throw running('的 AI 对话还有任务未完成');
 
   const scope = `account:${encodeURIComponent(owner)}`;
   const boards = await recordsOf(databases.creativeCanvas, 'boards');

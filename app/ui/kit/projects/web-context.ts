@@ -3,7 +3,7 @@
 import { sha256 } from '../../../rules/bytes.ts';
 import { pageEvent } from '../../../rules/events.ts';
 import type { LocalProject } from '../contracts/projects.ts';
-import { isCanvas, ProjectContext, pinned } from './context.ts';
+import { isCanvas, ProjectContext, projectIdInAddress } from './context.ts';
 
 const KEPT_VIEWS = new Set(['#assets', '#api']);
 
@@ -18,7 +18,7 @@ export class WebProjectContext extends ProjectContext {
     const { revision } = this;
     const id = `web-video-${await sha256(this.owner)}`;
     if (revision !== this.revision) return;
-    const named = this.find(pinned());
+    const named = this.find(projectIdInAddress());
     let project = named && !isCanvas(named) ? named : this.find(id);
     if (!project) {
       ({ project } = await this.request<{ project: LocalProject }>('/workflow', {

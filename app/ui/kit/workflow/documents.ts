@@ -2,7 +2,7 @@
 // after a lost reply it is either recognised as applied or sent again unchanged, and always before any newer edit.
 import { Failure } from '../../../rules/failure.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
-import { ownWords, RequestFailure, type RequestOptions, request } from '../request.ts';
+import { messageInReply, RequestFailure, type RequestOptions, request } from '../request.ts';
 
 const READ_MS = 15_000;
 const WRITE_MS = 30_000;
@@ -30,7 +30,7 @@ export async function workflowRequest<Reply = DocumentReply>(
     headers: { 'Content-Type': 'application/json', ...headers },
     timeoutMs: isRead ? READ_MS : WRITE_MS,
     unreadableText: isRead ? '项目数据读取失败，请重试' : '保存结果未确认，请重试原保存请求',
-    message: ownWords,
+    message: messageInReply,
     fallback,
   }).catch(error => {
     // When the reply can't be read, its status doesn't tell whether a change was saved. So the failure gets no status.
@@ -38,7 +38,7 @@ export async function workflowRequest<Reply = DocumentReply>(
       throw new Failure(error.message);
     throw error;
   });
-  if (reply?.ok !== true) throw new Failure(ownWords(reply) || fallback, { status: 200 });
+  if (reply?.ok !== true) throw new Failure(messageInReply(reply) || fallback, { status: 200 });
   return reply;
 }
 

@@ -8,7 +8,7 @@ import type { LibraryAsset } from '../../kit/contracts/projects.ts';
 import { changeDraft, remember } from '../../kit/draft-change.ts';
 import { choosePromptFile } from '../../kit/prompt-import/picker.tsx';
 import { failureText, request } from '../../kit/request.ts';
-import { latest } from '../../kit/scope.ts';
+import { latestRunOnly } from '../../kit/scope.ts';
 import { adaptationSettings, validateAdaptationTemplate } from '../core/adaptation.ts';
 import { studioSettings } from '../core/settings.ts';
 import type { AdaptationTemplate, NovelScriptDraft } from '../core/types.ts';
@@ -39,7 +39,7 @@ export class TemplateChoice {
   private files = new Map<string, AdaptationTemplate>();
   private library: LibraryAsset[] = [];
   private libraryRead = false;
-  private readonly reads = latest();
+  private readonly reads = latestRunOnly();
 
   constructor(
     private readonly studio: StudioContext,

@@ -27,7 +27,7 @@ export type AssetHost = Pick<
   | 'observeOptions'
 >;
 
-export function openDraft(host: Pick<AssetHost, 'draft'>): NovelScriptDraft {
+export function requireDraft(host: Pick<AssetHost, 'draft'>): NovelScriptDraft {
   const draft = host.draft();
   if (!draft) throw new Failure('账号、项目或剧本已变化');
   return draft;

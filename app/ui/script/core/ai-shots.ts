@@ -33,7 +33,7 @@ export interface ShotCheck {
 }
 
 /** Returns the offset after `text`. Throws if anything but white space comes before `text`. */
-function pass(piece: string, cursor: number, text: string): number {
+function offsetAfter(piece: string, cursor: number, text: string): number {
   const start = skipSpace(piece, cursor);
   if (!piece.startsWith(text, start)) throw new Failure('AI 分镜遗漏、重复或改写了原文，请调整分镜提示词后重试');
   return start + text.length;
@@ -50,7 +50,7 @@ export function validateAiShots(answer: unknown, piece: string, options: ShotChe
   let covered = 0;
   let shots = given.map(objectOf).map(({ title, text, prompt, fields }, index): ShotSlice => {
     if (!isFilled(text, SHOT_TEXT_LIMIT)) throw new Failure('AI 分镜正文缺失或过长');
-    covered = pass(piece, covered, text.trim());
+    covered = offsetAfter(piece, covered, text.trim());
     if (designed && requirePrompt && !isFilled(prompt, SHOT_TEXT_LIMIT))
       throw new Failure('AI 未返回完整镜头设计，请核对所选提示词');
     validateShotFields(fields);
@@ -80,7 +80,7 @@ export function joinIncompleteShots(shots: readonly { title?: string; text: stri
   let cursor = 0;
   for (const [index, shot] of shots.entries()) {
     open ??= { start: cursor, title: shot.title || `分镜 ${joined.length + 1}` };
-    cursor = pass(piece, cursor, shot.text.trim());
+    cursor = offsetAfter(piece, cursor, shot.text.trim());
     if (!safeEnds.has(skipSpace(piece, cursor)) && index < shots.length - 1) continue;
     const text = piece.slice(open.start, cursor).trim();
     if (text.length > SHOT_TEXT_LIMIT) throw new Failure(PASSAGE_TOO_LONG);

@@ -11,7 +11,7 @@ import { backupCopy } from './backup-copy.ts';
 import { makeStudioBatch, studioPending, studioShots, studioStale, validateStudioAssets } from './batches.ts';
 import { validateStudioState } from './draft-validation.ts';
 import { replaceEpisodeParts, splitManualEpisodes } from './episode-split.ts';
-import { confirmEpisodePartition, episodePartition, importStudioSource, isDivisible } from './episodes.ts';
+import { confirmEpisodePartition, episodePartition, importStudioSource, needsDivision } from './episodes.ts';
 import { studioSettings } from './settings.ts';
 import { assetOf, draftOf, episodeOf, PROJECT, shotsOf, splitRequestOf } from './test-drafts.ts';
 import type { NovelScriptDraft, StudioSettings } from './types.ts';
@@ -47,7 +47,7 @@ describe('episodes', () => {
     const finished = episodeOf(chapters(200_000), { inputKind: 'script' });
     const draft = draftOf(failed, finished);
     for (const episode of [failed, finished]) {
-      expect(isDivisible(episode)).toBe(true);
+      expect(needsDivision(episode)).toBe(true);
       replaceEpisodeParts(draft, episode, splitManualEpisodes(episode.script).parts);
     }
     expect(draft.episodes.map(({ title, inputKind }) => [title, inputKind])).toEqual([
@@ -57,7 +57,7 @@ describe('episodes', () => {
       ['第2章', 'script'],
     ]);
     failed.adaptation.result = RESULT;
-    expect([isDivisible(failed), isDivisible(episodeOf('短', { inputKind: 'script' }))]).toEqual([false, false]);
+    expect([needsDivision(failed), needsDivision(episodeOf('短', { inputKind: 'script' }))]).toEqual([false, false]);
     expect(() => setProcessingMode(episodeOf('甲', { adaptation: { source: '甲' } }), 'direct')).toThrow('处理方式已固定');
   });
 

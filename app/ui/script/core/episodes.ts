@@ -40,14 +40,14 @@ export function episodePartition(episode: StudioEpisode | null | undefined): Epi
 }
 
 /** Whether the episode can be divided without losing any results. */
-export const mayBeDivided = (episode: StudioEpisode | undefined): boolean =>
+export const canDivideSafely = (episode: StudioEpisode | undefined): boolean =>
   !episode || (!episode.episodeSplit && !hasResults(episode));
 
 /** Whether there is anything to divide: the text isn't confirmed as one episode yet, or is too long for the next step. */
-export function isDivisible(episode: StudioEpisode | undefined): boolean {
+export function needsDivision(episode: StudioEpisode | undefined): boolean {
   if (!episodePartition(episode).ready) return true;
   const isTooLong = isTooLongToAdapt(episode) || (episode?.script.length ?? 0) > BATCH_SOURCE_LIMIT;
-  return isTooLong && mayBeDivided(episode);
+  return isTooLong && canDivideSafely(episode);
 }
 
 /** Makes one confirmed episode per episode heading, or only one. Text before the first heading goes into the first episode. */

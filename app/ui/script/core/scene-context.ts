@@ -13,8 +13,7 @@ const NUMBERED_SCENE = new RegExp(
 const PLACE = '[^：:“”「」『』‘’"。！？!?]{1,100}';
 const DAYTIME = '(?:日|夜|晨|晚|黄昏|清晨)';
 const LOCATION = new RegExp(`^(?:${PLACE}\\s+${DAYTIME}[\\s·/／-]*[内外]景?|[内外]景?[\\s·/／-]+${PLACE}\\s+${DAYTIME})$`);
-/** Longer lines can't be a location, and aren't tested. */
-const LOCATION_LENGTH = 200;
+const MAX_LOCATION_LENGTH = 200;
 
 interface SceneHeading {
   start: number;
@@ -29,7 +28,7 @@ function isSceneHeading(line: string): boolean {
     .replace(/^\*\*(.*)\*\*$/, '$1')
     .replace(/^[【[](场景|场次|地点)[】\]]\s*[：:]?/, '$1：')
     .replace(/^[【[](.*)[】\]]$/, '$1');
-  return NAMED_SCENE.test(words) || NUMBERED_SCENE.test(words) || (words.length <= LOCATION_LENGTH && LOCATION.test(words));
+  return NAMED_SCENE.test(words) || NUMBERED_SCENE.test(words) || (words.length <= MAX_LOCATION_LENGTH && LOCATION.test(words));
 }
 
 /** The offsets refer to the text with line feeds as its line ends. */

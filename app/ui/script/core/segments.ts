@@ -16,7 +16,7 @@ const TIMELINE_ROW =
 const RELAY_PHRASE = /从上一片段.{0,60}状态开始/;
 const TOLERANCE = 0.001;
 /** Fields that a joined segment can't take over from its sub-shots. */
-const OWN_STATE = ['fields', 'request', 'taskId', 'continuityFrom', 'manualRefs', 'firstFrameId', 'lastFrameId'];
+const UNJOINABLE_FIELDS = ['fields', 'request', 'taskId', 'continuityFrom', 'manualRefs', 'firstFrameId', 'lastFrameId'];
 
 type Shot = ShotSlice & Partial<Pick<StudioShot, 'id' | 'assetIds' | 'edited'>>;
 
@@ -113,7 +113,8 @@ function joinRefusal(key: string, shots: readonly Shot[]): string | undefined {
   if (first?.headers.length !== 1 || first.headers[0]?.key !== key) return '缺少明确片段标题与时长';
   if (prompts.some(({ times }, index) => times.length !== 1 || times[0]?.number !== index + 1)) return '缺少可核对的逐镜时码';
   if (later.some(({ headers }) => headers.length)) return '重复定义片段';
-  if (shots.some(shot => OWN_STATE.some(name => Reflect.get(shot, name)))) return '包含独立字段、关联任务或待确认请求，请先核对';
+  if (shots.some(shot => UNJOINABLE_FIELDS.some(name => Reflect.get(shot, name))))
+    return '包含独立字段、关联任务或待确认请求，请先核对';
   if (handPicked > 0 && handPicked < shots.length) return '混用了手选和自动资产，请先统一关联方式';
 }
 

@@ -1,7 +1,7 @@
 // Finds the asset versions that the @ tags in a shot's video text refer to. Tags inside quoted dialogue don't count, and neither
 // do names that are only mentioned or said to be absent.
 import { Failure } from '../../../rules/failure.ts';
-import { clean } from '../../../rules/text.ts';
+import { normalizeName } from '../../../rules/text.ts';
 import { assetIdentity, assetLabel } from './catalog.ts';
 import type { StudioAsset } from './types.ts';
 
@@ -54,7 +54,7 @@ export function referenceMentionAllowed(text: string, start: number, end: number
 
 const namesOf = (asset: ReferableAsset): string[] =>
   [assetLabel(asset), asset.stored?.name, asset.versionName && `${asset.name} · ${asset.versionName}`].flatMap(name =>
-    name ? [clean(name)] : [],
+    name ? [normalizeName(name)] : [],
   );
 
 export function studioShotReferences<Asset extends ReferableAsset>(
@@ -66,7 +66,7 @@ export function studioShotReferences<Asset extends ReferableAsset>(
     const start = tag.index;
     const end = start + tag[0].length;
     if (!referenceMentionAllowed(blanked, start, end)) return [];
-    const name = clean(tag[1] ?? tag[2]!);
+    const name = normalizeName(tag[1] ?? tag[2]!);
     const named = assets.filter(asset => namesOf(asset).includes(name));
     if (named.length > 1) throw new Failure(`「${name}」有同名资产，请使用不同名称或移除该 @ 后手动选择`);
     return named.map(asset => ({ asset, start, end }));

@@ -2,7 +2,7 @@
 // error refuses the whole file.
 import { Failure } from '../../../rules/failure.ts';
 import { TEMPLATE_REQUEST_LIMIT } from '../../../rules/prompt-files.ts';
-import { isId, isObject, type JsonObject, objectOf, onlyKeys, textOf } from '../../../rules/records.ts';
+import { isId, isObject, type JsonObject, objectOf, requireOnlyKeys, requireText } from '../../../rules/records.ts';
 import { validateAdaptationState } from '../core/adaptation-validation.ts';
 import { backupCopy } from '../core/backup-copy.ts';
 import { validateStudioState } from '../core/draft-validation.ts';
@@ -40,7 +40,7 @@ function need(condition: unknown, message: string): asserts condition {
   if (!condition) throw new Failure(message);
 }
 
-const text = (value: unknown, max: number, label: string) => textOf(value, max, `备份中的${label}格式或长度无效`);
+const text = (value: unknown, max: number, label: string) => requireText(value, max, `备份中的${label}格式或长度无效`);
 
 function list(value: unknown, label: string): unknown[] {
   need(Array.isArray(value) && value.length <= MAX_ITEMS, `备份中的${label}格式无效`);
@@ -77,7 +77,7 @@ function checkRequest(value: unknown, projectId: string): void {
     validateAdaptationState({ ...emptyDraft(), episodes: [episode] }, projectId);
     return;
   }
-  onlyKeys(request, adapts ? ADAPT_FIELDS : PLAN_FIELDS, '备份中的原请求含有未知参数');
+  requireOnlyKeys(request, adapts ? ADAPT_FIELDS : PLAN_FIELDS, '备份中的原请求含有未知参数');
   text(request.text, adapts ? 12_000 : SCRIPT_LIMIT, '请求原文');
   text(request.instructions, TEMPLATE_REQUEST_LIMIT, '请求提示词');
   if (!adapts) return;

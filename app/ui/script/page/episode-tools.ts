@@ -21,17 +21,17 @@ function appendEpisode(draft: NovelScriptDraft): StudioEpisode {
   return episode;
 }
 
-export function typeSource(page: ScriptPage, episode: StudioEpisode | undefined, text: string): void {
+export function enterSource(page: ScriptPage, episode: StudioEpisode | undefined, text: string): void {
   if (episode) page.type(() => editEpisodeScript(episode, text), episode);
   else page.edit(draft => editEpisodeScript(appendEpisode(draft), text));
 }
 
-export const typeTitle = (page: ScriptPage, episode: StudioEpisode, title: string): void =>
+export const enterTitle = (page: ScriptPage, episode: StudioEpisode, title: string): void =>
   page.type(() => {
     episode.title = title;
   }, episode);
 
-export const typeName = (page: ScriptPage, name: string): void =>
+export const enterName = (page: ScriptPage, name: string): void =>
   page.type(draft => {
     draft.name = name;
   });

@@ -4,7 +4,7 @@ import { isReasoningModel, modelChoices, reasoningModels } from '../../../rules/
 import { lockNames } from '../../../rules/stored-keys.ts';
 import type { SendRequest } from '../../kit/durable-request.ts';
 import { hasKey, type ModelProfile, modelRoutes, type RouteReading } from '../../kit/model-route.ts';
-import { latest } from '../../kit/scope.ts';
+import { latestRunOnly } from '../../kit/scope.ts';
 import type { PreflightInput, StudioController } from '../studio/contract.ts';
 import type { ScriptPage } from './page.ts';
 
@@ -30,7 +30,7 @@ export function createModels(
   studio: () => Pick<StudioController, 'task' | 'purpose' | 'requiresModel'>,
 ) {
   const routes = modelRoutes(request, '推理配置读取不完整，请刷新重试');
-  const loads = latest();
+  const loads = latestRunOnly();
   let reading: RouteReading | undefined;
   let listed: string[] = [];
   let loading = false;

@@ -4,7 +4,7 @@ import { useState } from 'preact/hooks';
 import { Button } from '../../kit/design/button.tsx';
 import { DialogClose } from '../../kit/design/dialog.tsx';
 import type { NovelScriptDraft } from '../core/types.ts';
-import { typeName } from './episode-tools.ts';
+import { enterName } from './episode-tools.ts';
 import { type LegacyJob, legacyJobs, recoverLegacy } from './legacy-requests.ts';
 import type { PageParts } from './parts.ts';
 import { ShownDialog } from './shown-dialog.tsx';
@@ -82,7 +82,7 @@ export function WorkName({ parts: { page, studio }, draft }: Props): VNode {
         maxLength={80}
         value={draft.name}
         disabled={page.locked() || studio.hasWork()}
-        onInput={event => typeName(page, event.currentTarget.value)}
+        onInput={event => enterName(page, event.currentTarget.value)}
       />
     </label>
   );

@@ -5,12 +5,12 @@ import { Failure, messageOf } from '../../../rules/failure.ts';
 import { cut } from '../../../rules/text.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { sourceTexts } from '../studio/views/index.ts';
-import { typeSource } from './episode-tools.ts';
+import { enterSource } from './episode-tools.ts';
 import type { PageParts } from './parts.ts';
 import { importSourceFile } from './source-import.ts';
 
 /** Show only the beginning at first: the browser needs seconds to lay out a novel, and most users don't read it here. */
-const SHOWN_AT_FIRST = 20_000;
+const INITIAL_CHARACTERS = 20_000;
 
 const carriesFiles = (event: DragEvent) => event.dataTransfer?.types.includes('Files') === true;
 
@@ -68,7 +68,7 @@ export function SourceEditor({ parts: { page, studio } }: { parts: PageParts }):
   const episode = studio.episode();
   const text = episode?.script ?? page.draft?.source ?? '';
   const [wholeFor, setWholeFor] = useState<string | undefined | null>(null);
-  const shortened = text.length > SHOWN_AT_FIRST && wholeFor !== episode?.id;
+  const shortened = text.length > INITIAL_CHARACTERS && wholeFor !== episode?.id;
   const showWhole = () => setWholeFor(episode?.id);
   const scrolled = ({ currentTarget: area }: { currentTarget: HTMLElement }) => {
     if (shortened && area.scrollTop > area.scrollHeight / 2) showWhole();
@@ -115,13 +115,13 @@ export function SourceEditor({ parts: { page, studio } }: { parts: PageParts }):
         disabled={disabled}
         // An edit of the shown beginning would delete the rest.
         readOnly={shortened}
-        value={shortened ? cut(text, SHOWN_AT_FIRST) : text}
+        value={shortened ? cut(text, INITIAL_CHARACTERS) : text}
         onFocus={showWhole}
         onPointerDown={showWhole}
         onKeyDown={showWhole}
         onScroll={scrolled}
         onInput={event => {
-          typeSource(page, studio.episode(), event.currentTarget.value);
+          enterSource(page, studio.episode(), event.currentTarget.value);
           setWholeFor(studio.episode()?.id);
         }}
       />

@@ -1,5 +1,5 @@
 // Tells the user that a long task has finished, wherever in the workspace they are by then.
-import { type HostMessage, heard, post, type StudioCompletion } from '../../kit/page/frame-client.ts';
+import { type HostMessage, workspaceMessage, post, type StudioCompletion } from '../../kit/page/frame-client.ts';
 import { STUDIO_STEPS, studioTaskNotices, studioTitle } from '../../kit/page/studio-notices.ts';
 import type { StudioHost, StudioStep } from './contract.ts';
 
@@ -67,7 +67,7 @@ export function createStudioCompletion(
   }
 
   function replied(event: MessageEvent): void {
-    const reply = event.source === window.parent ? heard<HostMessage>(event) : null;
+    const reply = event.source === window.parent ? workspaceMessage<HostMessage>(event) : null;
     if (reply?.type !== 'studio-task-open' && reply?.type !== 'studio-task-current' && reply?.type !== 'studio-task-dismiss')
       return;
     const notice = unanswered.get(reply.id);

@@ -30,7 +30,7 @@ export function defaultAnswer({ action, text, kinds }: StudioRequest): Answer {
 }
 
 /** Never answers; ends like a fetch when its signal is aborted. */
-export const silence = (signal?: AbortSignal): Promise<never> =>
+export const neverAnswer = (signal?: AbortSignal): Promise<never> =>
   new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)));
 
 export function testStudio(draft: NovelScriptDraft, received: StudioRequest[] = []) {

@@ -9,7 +9,7 @@ import type { StudioContext } from '../studio/contract.ts';
 import { BATCH_STYLE, BATCH_STYLE_ID } from './batch-style.ts';
 
 const VIDEO_PAGE = '/index.html';
-const READY = { ms: 45_000, everyMs: 150, late: '批量工作区读取超时，可点击打开按钮重试；现有分镜保持。' };
+const READY_TIMEOUT = { ms: 45_000, everyMs: 150, late: '批量工作区读取超时，可点击打开按钮重试；现有分镜保持。' };
 
 export class BatchFrame {
   /** Made when it is first opened, and then kept: the page in it continues to work while another step is shown. */
@@ -103,7 +103,7 @@ export class BatchFrame {
       return this.frame;
     };
     try {
-      const runner = await embedded(checkedFrame, () => this.runner(), READY);
+      const runner = await embedded(checkedFrame, () => this.runner(), READY_TIMEOUT);
       this.studio.retract(this.loadFailure);
       this.loadFailure = '';
       return runner;

@@ -8,11 +8,11 @@ import { Tabs } from '../../kit/design/tabs.tsx';
 import { AdaptationView, isAdaptable } from '../adaptation/panel-view.tsx';
 import { DialogHead, Fold } from '../assets/parts.tsx';
 import type { NovelScriptDraft, StudioShot } from '../core/types.ts';
-import { downloadAllEpisodes, downloadEpisode, hasText, saveAsset, typeTitle } from '../page/episode-tools.ts';
+import { downloadAllEpisodes, downloadEpisode, hasText, saveAsset, enterTitle } from '../page/episode-tools.ts';
 import { ModelField } from '../page/model-field.tsx';
 import type { PageParts } from '../page/parts.ts';
 import { PendingRequests, StatusLine } from '../page/records-view.tsx';
-import { useSettled } from '../page/settled.ts';
+import { useRedrawUnless } from '../page/settled.ts';
 import { ShownDialog } from '../page/shown-dialog.tsx';
 import { ImportButton, SourceEditor } from '../page/source-editor.tsx';
 import type { IntakeMode } from '../studio/contract.ts';
@@ -114,7 +114,7 @@ function SourceColumn({ parts }: { parts: PageParts }): VNode {
               maxLength={80}
               value={episode.title}
               disabled={page.locked() || studio.hasWork()}
-              onInput={event => typeTitle(page, episode, event.currentTarget.value)}
+              onInput={event => enterTitle(page, episode, event.currentTarget.value)}
             />
           </Field>
         </div>
@@ -140,7 +140,7 @@ function ShotResult({ shot, number }: { shot: StudioShot; number: number }): VNo
 }
 
 function SourcePane({ parts }: { parts: PageParts }): VNode {
-  const results = useSettled(parts.page.isTyping(), () => <ResultColumn studio={parts.studio} />);
+  const results = useRedrawUnless(parts.page.isTyping(), () => <ResultColumn studio={parts.studio} />);
   return (
     <>
       <SourceColumn parts={parts} />

@@ -5,21 +5,21 @@ import { useMemo, useState } from 'preact/hooks';
 import { ASSET_KINDS } from '../../../rules/asset-kinds.ts';
 import { Button, type ButtonProps, IconButton } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
-import { clothOf } from '../../kit/design/pictures.tsx';
+import { bookColour } from '../../kit/design/pictures.tsx';
 import { studioStale } from '../core/batches.ts';
 import { projectAssets } from '../core/catalog.ts';
 import type { NovelScriptDraft, StudioAsset } from '../core/types.ts';
 import type { PageParts } from '../page/parts.ts';
 import type { StudioContext } from '../studio/contract.ts';
 import { isReadyForBatch, projectOverviewText } from '../studio/views/index.ts';
-import { categoryName, categorySummary, episodeStatus, type Mark } from './summaries.ts';
+import { categoryName, categorySummary, episodeStatus, type BadgeContent } from './summaries.ts';
 
 interface Props {
   parts: PageParts;
   draft: NovelScriptDraft;
 }
 
-const PlainBadge = ({ mark }: { mark: Mark }): VNode => <span class={`badge plain ${mark.tone}`}>{mark.text}</span>;
+const PlainBadge = ({ mark }: { mark: BadgeContent }): VNode => <span class={`badge plain ${mark.tone}`}>{mark.text}</span>;
 
 export function ClearButton({ parts: { page, models, studio, wholeDraft }, draft, ...button }: Props & ButtonProps): VNode {
   const disabled = page.locked() || models.loading() || studio.hasWork() || wholeDraft.isEmpty(draft);
@@ -134,7 +134,7 @@ export function Sidebar({ parts, draft }: Props): VNode {
   return (
     <aside class="side" aria-label="项目工作台">
       <header class="head">
-        <span class={`mark cloth-${clothOf(studio.projectId)}`} aria-hidden="true">
+        <span class={`mark cloth-${bookColour(studio.projectId)}`} aria-hidden="true">
           P
         </span>
         <h2>项目工作台</h2>

@@ -9,7 +9,7 @@ import type { AssetFilter, StudioView } from '../studio/contract.ts';
 import { awaitsReview, failedJob } from '../studio/job-states.ts';
 
 /** `tone` is a class of the badge: done, running, waiting for the user, failed. */
-export interface Mark {
+export interface BadgeContent {
   text: string;
   tone: 'ok' | 'processing' | 'yours' | 'fail' | '';
 }
@@ -21,7 +21,7 @@ export const categoryName = (filter: AssetFilter, all = '全部资产'): string 
 export const isPartlySplit = (episode: StudioEpisode | undefined): boolean =>
   episode?.shotBatch?.complete === false && episode.shotBatch.jobs.some(job => job.continuationOf && !job.result);
 
-export function episodeStatus(episode: StudioEpisode): Mark {
+export function episodeStatus(episode: StudioEpisode): BadgeContent {
   if (episode.shots?.length) return { text: `${episode.shots.length} 个分镜`, tone: 'ok' };
   if (episode.adaptation?.request)
     return { text: '剧本生成中 / 待核对', tone: episode.adaptation.recoveryState ? 'yours' : 'processing' };
@@ -38,7 +38,7 @@ export function categorySummary(draft: NovelScriptDraft, filter: AssetFilter, ex
   const unfinished = batches.filter(batch => !batch.complete);
   const active = extracting.some(counts);
 
-  let mark: Mark | undefined;
+  let mark: BadgeContent | undefined;
   if (active) mark = { text: '提取中', tone: 'processing' };
   else if (pending) mark = { text: '待确认', tone: 'yours' };
   else if (unfinished.some(failedJob)) mark = { text: '提取失败', tone: 'fail' };

@@ -7,7 +7,7 @@ import { AdaptationOverview } from '../adaptation/panel-view.tsx';
 import type { NovelScriptDraft, StudioEpisode } from '../core/types.ts';
 import { ModelField } from '../page/model-field.tsx';
 import type { PageParts } from '../page/parts.ts';
-import { useSettled } from '../page/settled.ts';
+import { useRedrawUnless } from '../page/settled.ts';
 import { ShownDialog } from '../page/shown-dialog.tsx';
 import { Choice } from '../studio/views/choice.tsx';
 import { AssetsStep, RatioField, ShotsStep } from '../studio/views/index.ts';
@@ -171,7 +171,7 @@ function Project({ parts, draft }: Props): VNode {
 export function WorkbenchView({ parts, draft }: Props): VNode {
   const mode = parts.studio.plugins.workbench.intakeMode();
   // The part behind the dialog isn't redrawn while the user types, but when the text is saved.
-  const project = useSettled(mode !== null && parts.page.isTyping(), () => <Project parts={parts} draft={draft} />);
+  const project = useRedrawUnless(mode !== null && parts.page.isTyping(), () => <Project parts={parts} draft={draft} />);
   return (
     <>
       {project}

@@ -47,7 +47,7 @@ async function waitForRetry(): Promise<void> {
   showStartup('正在恢复登录', '正在验证已保存的登录状态，请稍候。', false);
 }
 
-async function ask(): Promise<void> {
+async function checkSession(): Promise<void> {
   const { authenticated, user } = await authRequest<{ authenticated?: unknown; user?: SignedInUser | null }>('/auth/me', {
     timeoutMs: AUTH_BOOTSTRAP_TIMEOUT_MS,
   });
@@ -60,7 +60,7 @@ export async function initAuth(): Promise<typeof authState> {
   clearStartupWatchdog();
   for (;;) {
     try {
-      await ask();
+      await checkSession();
       break;
     } catch (error) {
       const { status } = error as { status?: number };

@@ -114,9 +114,9 @@ export async function submitAuthForm(): Promise<void> {
   if (mode === 'register' && (!(await disclaimerRead()) || currentMode() !== 'register')) return;
   try {
     const reply = await send(mode, entry);
-    if (mode === 'forgot') passwordWasSet(reply);
-    else if (mode === 'reset' && !reply.authenticated) await signedOutByNewPassword();
-    else await signedIn(mode, reply.user ?? { username: entry.username, role: 'user' });
+    if (mode === 'forgot') showResetResult(reply);
+    else if (mode === 'reset' && !reply.authenticated) await signOutAfterPasswordChange();
+    else await completeSignIn(mode, reply.user ?? { username: entry.username, role: 'user' });
   } catch (error) {
     showConfigMsg(failureText(mode, error), true);
   }
@@ -148,7 +148,7 @@ function failureText(mode: AuthMode, error: unknown): string {
 
 // ---- After the cloud's answer
 
-function passwordWasSet({ authenticated }: SignInReply): void {
+function showResetResult({ authenticated }: SignInReply): void {
   if (authenticated !== false) {
     showConfigMsg('密码重置结果未确认，请先尝试使用新密码登录', true);
     return;
@@ -161,7 +161,7 @@ function passwordWasSet({ authenticated }: SignInReply): void {
 }
 
 /** The cloud ends the session when a password changes, unless it says otherwise. */
-async function signedOutByNewPassword(): Promise<void> {
+async function signOutAfterPasswordChange(): Promise<void> {
   // The session has usually ended already. If this request is refused, the new password is still valid.
   if (authState.authenticated) await post('/auth/logout').catch(() => undefined);
   lockOut();
@@ -188,7 +188,7 @@ export interface AccountFollower {
 let follower: AccountFollower;
 export const followAccount = (page: AccountFollower): void => void (follower = page);
 
-async function signedIn(mode: AuthMode, user: SignedInUser): Promise<void> {
+async function completeSignIn(mode: AuthMode, user: SignedInUser): Promise<void> {
   authState.set({ authenticated: true, user });
   if (form.invitation) forgetInvitation();
   window.DaveduDisclaimer?.resetRegistration();

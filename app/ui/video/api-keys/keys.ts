@@ -26,7 +26,7 @@ export interface ApiKey {
 
 type KeyChange = { name: string } | { enabled: boolean } | { quotaLimit: number | null; quotaRevision: unknown };
 
-const KEYS = '/api/user/api-key';
+const KEYS_PATH = '/api/user/api-key';
 const MOST_QUOTA = 1_000_000_000;
 
 const amountOf = (value: unknown): number | null => (value === null || value === undefined ? null : Number(value));
@@ -131,7 +131,7 @@ export class ApiKeys {
     this.set({ reading: true, readFailure: '' });
     try {
       const reply = await authRequest(
-        append && state.nextCursor ? `${KEYS}?cursor=${encodeURIComponent(state.nextCursor)}` : KEYS,
+        append && state.nextCursor ? `${KEYS_PATH}?cursor=${encodeURIComponent(state.nextCursor)}` : KEYS_PATH,
       );
       if (!current()) return;
       const records = recordsIn(reply);
@@ -159,7 +159,7 @@ export class ApiKeys {
     if (!apiAccessAllowed() || state.creating) return;
     this.set({ creating: true, reading: false, requestId: state.requestId + 1 });
     try {
-      const reply = await authRequest(KEYS, { method: 'POST', body: JSON.stringify({ name: state.newName.trim() }) });
+      const reply = await authRequest(KEYS_PATH, { method: 'POST', body: JSON.stringify({ name: state.newName.trim() }) });
       const key = keyOf(objectOf(reply.apiKey));
       const value = stringOf(objectOf(reply.apiKey).key);
       // Store the value even if another account has signed in by now: the cloud never gives it again.
@@ -186,7 +186,7 @@ export class ApiKeys {
     this.set({ reading: false, requestId: state.requestId + 1 });
     try {
       const options = change ? { method: 'PUT', body: JSON.stringify(change) } : { method: 'DELETE' };
-      const reply = await authRequest(`${KEYS}/${encodeURIComponent(id)}`, options);
+      const reply = await authRequest(`${KEYS_PATH}/${encodeURIComponent(id)}`, options);
       if (scope.current()) await done?.();
       if (!scope.current()) return;
       this.options.say(stringOf(reply.message) || texts[0]);

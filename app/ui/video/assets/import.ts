@@ -44,7 +44,7 @@ interface Queued {
 }
 
 /** A picture and a sound may have the same name, because prompts tell media types apart. */
-function allotNames(files: readonly File[]): Queued[] {
+function assignNames(files: readonly File[]): Queued[] {
   const used = { image: new Set<string>(), audio: new Set<string>(), video: new Set<string>() };
   for (const asset of assetLibrary.assets) used[assetMediaType(asset)].add(asset.name);
   return sortFilesByPath(files).map(file => {
@@ -110,7 +110,7 @@ export async function uploadAssetBatch(files: readonly File[], options: BatchOpt
     verificationError: '',
     results: [],
   };
-  const waiting = allotNames(accepted);
+  const waiting = assignNames(accepted);
   tellProgress(report);
   const worker = async () => {
     for (let next = waiting.shift(); next; next = waiting.shift()) {
@@ -148,7 +148,7 @@ export async function uploadAssetBatch(files: readonly File[], options: BatchOpt
   guard();
   report.completedAt = Date.now();
   assetLibrary.set({ lastAssetBatch: report });
-  tell(report, label, Boolean(mediaType));
+  reportImport(report, label, Boolean(mediaType));
   assetNames.changed();
   const { success, failed, verified, verification, id: batchId, results } = report;
   return { total, success, failed, verified, verification, batchId, results };
@@ -177,7 +177,7 @@ async function verify(report: AssetBatchReport): Promise<void> {
 const tellProgress = ({ success, failed, total }: AssetBatchReport): void =>
   assetMsg(`正在保存素材 ${success + failed}/${total}，成功 ${success}，失败 ${failed}`);
 
-function tell(report: AssetBatchReport, label: string, isOneType: boolean): void {
+function reportImport(report: AssetBatchReport, label: string, isOneType: boolean): void {
   const { id, total, ignored, success, failed, verified, verification, verificationError } = report;
   const unverified = verification === 'unavailable';
   const failures = report.results.filter(({ status }) => status === 'failed');

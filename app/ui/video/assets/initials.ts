@@ -1,7 +1,7 @@
 // The letter under which a name is found: Latin names by their first letter, Chinese names by the first letter of their pinyin.
 
 /** Each letter with the first character, in pinyin order, whose pinyin begins with it. No pinyin begins with I, U or V. */
-const STRETCHES = [...'A阿B八C嚓D咑E妸F发G旮H哈J讥K咔L垃M妈N拿O噢P趴Q七R呥S仨T他W挖X昔Y压Z匝'];
+const PINYIN_STARTS = [...'A阿B八C嚓D咑E妸F发G旮H哈J讥K咔L垃M妈N拿O噢P趴Q七R呥S仨T他W挖X昔Y压Z匝'];
 const pinyin = new Intl.Collator('zh-CN-u-co-pinyin', { sensitivity: 'base' });
 const CHINESE = /^[\u3400-\u9fff]$/;
 
@@ -9,8 +9,8 @@ export function assetNameInitial(name: string): string {
   const [first = ''] = name.normalize('NFKC').trim();
   if (/^[a-z]$/i.test(first)) return first.toUpperCase();
   if (!CHINESE.test(first)) return '#';
-  for (let at = STRETCHES.length - 2; at > 0; at -= 2) {
-    if (pinyin.compare(first, STRETCHES[at + 1] ?? '') >= 0) return STRETCHES[at] ?? '';
+  for (let at = PINYIN_STARTS.length - 2; at > 0; at -= 2) {
+    if (pinyin.compare(first, PINYIN_STARTS[at + 1] ?? '') >= 0) return PINYIN_STARTS[at] ?? '';
   }
   return 'A';
 }

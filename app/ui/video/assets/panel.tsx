@@ -26,7 +26,7 @@ import { isFiltered, removalWords } from './removal.ts';
 import {
   beginRenameAsset,
   bindAssetRectangleSelection,
-  clickEndsBand,
+  clickEndsRectangleSelection,
   duplicateImageAsset,
   endRenameAsset,
   isDuplicating,
@@ -306,7 +306,7 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
     if (!view || !cards) return;
     bindAssetRectangleSelection(cards);
     cards.addEventListener('click', event => {
-      if (clickEndsBand() || isControl(event.target)) return;
+      if (clickEndsRectangleSelection() || isControl(event.target)) return;
       const asset = assetOf(event.target);
       const additive = event.ctrlKey || event.metaKey;
       if (asset) setAssetSelected(asset.id, !additive || !assetLibrary.selectedAssetIds.has(asset.id), additive);

@@ -44,7 +44,7 @@ export function isDisplayImageSource(value: unknown): boolean {
 }
 
 /** The address in a form that the page can load. Pictures of other hosts come through the cloud, which adds missing headers. */
-function loadable(address: string): string {
+function loadableAddress(address: string): string {
   if (/^(?:data:image\/|blob:)/i.test(address)) return address;
   const text = address.startsWith('//') ? `https:${address}` : address;
   if (!URL.canParse(text, location.href)) return '';
@@ -61,7 +61,7 @@ export function displayImageSources(value: unknown): string[] {
   // A blob address ends with the page, so lasting addresses are tried first.
   const inMemory = (address: string) => /^blob:/i.test(address);
   const ordered = [...found.filter(address => !inMemory(address)), ...found.filter(inMemory)];
-  return [...new Set(ordered.map(loadable))].filter(Boolean);
+  return [...new Set(ordered.map(loadableAddress))].filter(Boolean);
 }
 
 export const safeImageUrl = (value: unknown): string => displayImageSources(value)[0] ?? '';

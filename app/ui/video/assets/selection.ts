@@ -30,7 +30,7 @@ const CONTROLS = 'button, input, a, audio, video';
 const bound = new WeakSet<HTMLElement>();
 let endsBand = false;
 /** True while the click is handled that ends the drawing of a band. */
-export const clickEndsBand = (): boolean => endsBand;
+export const clickEndsRectangleSelection = (): boolean => endsBand;
 
 /** Draws a band over the cards from an empty place or from a card; every card that it touches is chosen. */
 export function bindAssetRectangleSelection(grid: HTMLElement): void {

@@ -102,7 +102,7 @@ function useFallback(error: unknown): void {
     assetLibrary.set({ assetStorageWarning: `${DATABASE_WARNING}：${messageOf(error)}` });
 }
 
-function storedIn(mode: 'database' | 'local' | 'cloud'): void {
+function setStorageMode(mode: 'database' | 'local' | 'cloud'): void {
   assetLibrary.set({ assetStorageMode: mode, assetStorageWarning: '' });
 }
 
@@ -110,7 +110,7 @@ function storedIn(mode: 'database' | 'local' | 'cloud'): void {
 async function tryDatabase(work: () => Promise<unknown>): Promise<boolean> {
   try {
     await work();
-    storedIn('database');
+    setStorageMode('database');
     return true;
   } catch (error) {
     useFallback(error);
@@ -144,7 +144,7 @@ async function readLibrary(library: RozudovuLibrary, options: LibraryListOptions
   const projectId = assetProjectId();
   if (!user || (byProject && !projectId)) return [];
   const listed: PageAsset[] = await library.list(byProject ? { ...options, projectId } : options);
-  storedIn(library.isLocal() ? 'local' : 'cloud');
+  setStorageMode(library.isLocal() ? 'local' : 'cloud');
   await library.restorePending();
   const known = new Set(listed.map(({ id }) => id));
   const unconfirmed = [...library.pending.values()].filter(
@@ -178,7 +178,7 @@ async function saveInLibrary(library: RozudovuLibrary, asset: PageAsset): Promis
   try {
     await library.save(asset);
     asset.pendingUpload = false;
-    storedIn(asset.localSaved ? 'local' : 'cloud');
+    setStorageMode(asset.localSaved ? 'local' : 'cloud');
     releaseFile(asset);
     void putRecord(asset).catch(() => undefined);
   } catch (error) {

@@ -13,7 +13,7 @@ import { signedInName } from '../account/state.ts';
 import type { PageAsset } from './state.ts';
 
 /** Enough for all pictures of a large project, both in memory and on the disk. */
-const MOST = { previews: 1200, bytes: 20 * 1024 * 1024 };
+const CACHE_LIMITS = { previews: 1200, bytes: 20 * 1024 * 1024 };
 const READS_AT_ONCE = 3;
 const READ_MS = 45_000;
 const SIDE = 320;
@@ -29,7 +29,7 @@ interface PreviewRow {
 const store = database<{ previews: PreviewRow }>(databases.assetThumbnails);
 
 /** The picture has left the view before it was read. */
-const PASSED = 'passed';
+const LEFT_VIEW = 'passed';
 const sessionOver = () => new Failure('登录已结束');
 
 async function smallCopy(file: Blob): Promise<Blob> {
@@ -95,7 +95,7 @@ export class AssetThumbnails {
         isSame();
         const made = this.urls.get(key);
         if (made) return made;
-        if (!isWanted()) throw new Failure('', { code: PASSED });
+        if (!isWanted()) throw new Failure('', { code: LEFT_VIEW });
         const small = await smallCopy(await this.read(address));
         isSame();
         return this.keep(key, small);
@@ -123,7 +123,7 @@ export class AssetThumbnails {
     const url = URL.createObjectURL(blob);
     this.urls.set(key, url);
     for (const [oldest, address] of this.urls) {
-      if (this.urls.size <= MOST.previews) break;
+      if (this.urls.size <= CACHE_LIMITS.previews) break;
       URL.revokeObjectURL(address);
       this.urls.delete(oldest);
       this.lookups.delete(oldest);
@@ -190,7 +190,7 @@ export class AssetThumbnails {
     for (const size of sizes.values()) bytes += size;
     const dropped: string[] = [];
     for (const [oldest, size] of sizes) {
-      if (sizes.size <= MOST.previews && bytes <= MOST.bytes) break;
+      if (sizes.size <= CACHE_LIMITS.previews && bytes <= CACHE_LIMITS.bytes) break;
       bytes -= size;
       sizes.delete(oldest);
       dropped.push(oldest);
@@ -242,7 +242,7 @@ export class AssetThumbnails {
     try {
       this.show(image, address, await this.preview(address, () => this.visible.has(image)));
     } catch (error) {
-      if ((error as Failure).code !== PASSED) this.show(image, address, address);
+      if ((error as Failure).code !== LEFT_VIEW) this.show(image, address, address);
       // The picture came back into view while its request was being dropped.
       else if (this.visible.has(image)) await this.load(image);
     }

@@ -16,7 +16,7 @@ import { batchMediaType, hasSavedMedia } from '../planning/shot-plan.ts';
 import { currentGenerationProjectId } from '../project.ts';
 import { framesAreShown } from './on-screen.ts';
 import { type BatchRecord, type BatchShot, emptyBatchDraft, hasContent } from './records/batch.ts';
-import { archiveBatch, retireBatches } from './records/store.ts';
+import { archiveBatch, stopOtherBatches } from './records/store.ts';
 import type { BatchSession } from './session.ts';
 import { MOST_CHARACTERS } from './splitting/document.ts';
 
@@ -144,7 +144,7 @@ export class StudioImport {
       const next = batchFromStudio(payload, batch, session.plans.library);
       session.sync();
       if (hasContent(batch)) archiveBatch(batch);
-      retireBatches(next);
+      stopOtherBatches(next);
       session.replace(next);
       session.say(`已导入 ${next.shots.length} 镜及对应资产。点击运行选择模型并开始批量。`);
     });

@@ -26,7 +26,7 @@ function bindPicker(
   });
 }
 
-function bindShelf(): void {
+function bindDropZone(): void {
   const shelf = element('dropZone');
   const list = imageList();
   if (!shelf || !list) return;
@@ -65,6 +65,6 @@ export function bindComposerUi(): void {
   bindPicker('uploadBtn', 'fileInput', files => handlePromptFiles(files));
   bindPicker('uploadAudioBtn', 'audioFileInput', uploadReferenceMedia);
   bindPicker('uploadVideoBtn', 'videoFileInput', uploadReferenceMedia);
-  bindShelf();
+  bindDropZone();
   element('clearAllBtn')?.addEventListener('click', clearPromptAndImages);
 }

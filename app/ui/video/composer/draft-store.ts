@@ -10,11 +10,11 @@ import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts'
 import type { ProjectEditorDraft } from './state.ts';
 
 type Item = ReferenceImageItem | ReferenceMediaItem;
-type Printed<T> = T & { filePrint?: string };
+type WithFilePrint<T> = T & { filePrint?: string };
 
 /** Drafts with more than this in their files stay in two records until their files change. */
-const LIGHT_BYTES = 1024 * 1024;
-const IDLE_MS = 1_000;
+const MERGE_MAX_BYTES = 1024 * 1024;
+const MERGE_DELAY_MS = 1_000;
 const READ_MS = 10_000;
 
 /** The database stays open, because a closing window has no time to open it. */
@@ -23,34 +23,34 @@ const projectDraftStore = database<{ drafts: ProjectEditorDraft }>(databases.pro
 const filesOf = ({ images, media }: ProjectEditorDraft): File[] =>
   [...images, ...media].flatMap(({ originalFile }) => (originalFile ? [originalFile] : []));
 /** Two files may have the same name, size and time, so each gets a unique mark. The records store it with the file. */
-const prints = new WeakMap<File, string>();
-function printOf(file: File): string {
-  const print = prints.get(file) ?? crypto.randomUUID();
-  prints.set(file, print);
+const filePrints = new WeakMap<File, string>();
+function filePrintOf(file: File): string {
+  const print = filePrints.get(file) ?? crypto.randomUUID();
+  filePrints.set(file, print);
   return print;
 }
 const wordsKey = ({ owner, projectId }: ProjectEditorDraft) => recordKeys.projectEditorWords(owner, projectId);
 
 /** The files that each draft's large record holds. */
 const kept = new Map<string, Set<string>>();
-const remember = (key: string, files: readonly File[]) => void kept.set(key, new Set(files.map(printOf)));
+const remember = (key: string, files: readonly File[]) => void kept.set(key, new Set(files.map(filePrintOf)));
 
-const printed = <T extends Item>(items: readonly T[]): Printed<T>[] =>
-  items.map(item => (item.originalFile ? { ...item, filePrint: printOf(item.originalFile) } : item));
+const withFilePrints = <T extends Item>(items: readonly T[]): WithFilePrint<T>[] =>
+  items.map(item => (item.originalFile ? { ...item, filePrint: filePrintOf(item.originalFile) } : item));
 
-const withoutFiles = <T extends Item>(items: readonly T[]): Printed<T>[] =>
-  printed(items).map(({ originalFile: _file, ...item }) => item as Printed<T>);
+const withoutFiles = <T extends Item>(items: readonly T[]): WithFilePrint<T>[] =>
+  withFilePrints(items).map(({ originalFile: _file, ...item }) => item as WithFilePrint<T>);
 
-function withFiles<T extends Item>(items: readonly Printed<T>[], files: readonly File[]): T[] {
+function withFiles<T extends Item>(items: readonly WithFilePrint<T>[], files: readonly File[]): T[] {
   return items.map(({ filePrint, ...item }) => {
-    const originalFile = files.find(file => printOf(file) === filePrint);
+    const originalFile = files.find(file => filePrintOf(file) === filePrint);
     return { ...(item as unknown as T), ...(originalFile && { originalFile }) };
   });
 }
 
-function learnPrints({ images, media }: ProjectEditorDraft): void {
-  for (const { originalFile, filePrint } of [...images, ...media] as Printed<Item>[])
-    if (originalFile && filePrint) prints.set(originalFile, filePrint);
+function restoreFilePrints({ images, media }: ProjectEditorDraft): void {
+  for (const { originalFile, filePrint } of [...images, ...media] as WithFilePrint<Item>[])
+    if (originalFile && filePrint) filePrints.set(originalFile, filePrint);
 }
 
 async function put(records: ProjectEditorDraft[], outdated: string[] = []): Promise<void> {
@@ -70,7 +70,7 @@ async function writeWhole(draft: ProjectEditorDraft): Promise<void> {
   // Remember the files before the write ends: the next write may begin by then, and it reaches the disk after this one.
   remember(draft.key, filesOf(draft));
   try {
-    await put([{ ...draft, images: printed(draft.images), media: printed(draft.media) }], [wordsKey(draft)]);
+    await put([{ ...draft, images: withFilePrints(draft.images), media: withFilePrints(draft.media) }], [wordsKey(draft)]);
   } catch (error) {
     kept.delete(draft.key);
     throw error;
@@ -88,11 +88,11 @@ export async function writeDraft(draft: ProjectEditorDraft): Promise<void> {
   writes.set(draft.key, mine);
   const files = filesOf(draft);
   const there = kept.get(draft.key);
-  const unchanged = files.length > 0 && files.every(file => there?.has(printOf(file)));
+  const unchanged = files.length > 0 && files.every(file => there?.has(filePrintOf(file)));
   if (!unchanged && !leaving) return writeWhole(draft);
   await put([{ ...draft, key: wordsKey(draft), images: withoutFiles(draft.images), media: withoutFiles(draft.media) }]);
-  if (files.reduce((sum, { size }) => sum + size, 0) <= LIGHT_BYTES)
-    setTimeout(() => writes.get(draft.key) === mine && writeWhole(draft).catch(() => undefined), IDLE_MS);
+  if (files.reduce((sum, { size }) => sum + size, 0) <= MERGE_MAX_BYTES)
+    setTimeout(() => writes.get(draft.key) === mine && writeWhole(draft).catch(() => undefined), MERGE_DELAY_MS);
 }
 
 export async function readDraft(owner: string, projectId: string): Promise<ProjectEditorDraft | undefined> {
@@ -104,7 +104,7 @@ export async function readDraft(owner: string, projectId: string): Promise<Proje
       Promise.all([tx.get('drafts', key), tx.get('drafts', recordKeys.projectEditorWords(owner, projectId))]),
     );
     const [whole, words] = await limit.wait(() => read).finally(limit.close);
-    if (whole) learnPrints(whole);
+    if (whole) restoreFilePrints(whole);
     const files = whole ? filesOf(whole) : [];
     remember(key, files);
     const newest = words ?? whole;

@@ -12,7 +12,7 @@ import { handlePromptFiles, handlePromptPasteEvent, keepTagsInClipboard } from '
 import { schedulePromptAssetScan } from './library-references.ts';
 import { followMentions, hideMention } from './mention.tsx';
 import { restorePromptHtmlInto } from './prompt-text.ts';
-import { composer, forgetReferences, isForgotten, promptEdits } from './state.ts';
+import { composer, markReferencesRemoved, isReferenceRemoved, promptEdits } from './state.ts';
 import { createRefTag, type Referable, tagsIn, typeOfTag } from './tags.ts';
 
 // ---- Inserting references
@@ -65,14 +65,14 @@ let history: EditHistory | undefined;
 /** Clears the undo history when the project changes, so that undo can't bring back another project's text. */
 export const forgetEdits = (): void => history?.forget();
 /** Resolves when no input method is composing: replacing the text earlier would interrupt it. */
-export const editorIsCalm = (): Promise<void> => history?.calm() ?? Promise.resolve();
+export const whenCompositionEnds = (): Promise<void> => history?.calm() ?? Promise.resolve();
 
 const markGone = (root: HTMLElement) => {
-  for (const tag of tagsIn(root)) tag.classList.toggle('gone', isForgotten(tag.dataset.id ?? ''));
+  for (const tag of tagsIn(root)) tag.classList.toggle('gone', isReferenceRemoved(tag.dataset.id ?? ''));
 };
 
 export function clearPromptAndImages(): void {
-  forgetReferences([...composer.images, ...composer.referenceMedia]);
+  markReferencesRemoved([...composer.images, ...composer.referenceMedia]);
   editor()?.replaceChildren();
   composer.set({ images: [], referenceMedia: [] });
   const picker = element('fileInput');

@@ -21,18 +21,17 @@ export interface EditHistory {
 }
 
 const MOST_STEPS = 200;
-/** A pause after which typing begins a new step. */
-const PAUSE_MS = 1_000;
+const NEW_STEP_AFTER_MS = 1_000;
 
 const lengthOf = (node: Node) => (node instanceof CharacterData ? node.length : node.childNodes.length);
 
 /** Keeps only the first change of each text node: its old value is what undo has to restore. */
-function withoutDetours(changes: MutationRecord[]): MutationRecord[] {
+function dropLaterTextChanges(changes: MutationRecord[]): MutationRecord[] {
   const texts = new Set<Node>();
   return changes.filter(({ type, target }) => type !== 'characterData' || (!texts.has(target) && texts.add(target)));
 }
 
-function turnRound({ type, target, oldValue, addedNodes, removedNodes, nextSibling }: MutationRecord): void {
+function revertChange({ type, target, oldValue, addedNodes, removedNodes, nextSibling }: MutationRecord): void {
   if (type === 'characterData') {
     (target as CharacterData).data = oldValue ?? '';
     return;
@@ -70,13 +69,13 @@ export function keepHistory(root: HTMLElement, changed: () => void = () => {}): 
     if (!changes.length) return;
     const now = Date.now();
     const last = undoable.at(-1);
-    const goesOn = input && input === lastInput && (composing || now - lastChange < PAUSE_MS) && !redoable.length;
+    const goesOn = input && input === lastInput && (composing || now - lastChange < NEW_STEP_AFTER_MS) && !redoable.length;
     const after = caretNow();
     if (last && goesOn) {
-      last.changes = withoutDetours([...last.changes, ...changes]);
+      last.changes = dropLaterTextChanges([...last.changes, ...changes]);
       last.after = after;
     } else {
-      undoable.push({ changes: withoutDetours(changes), before: caret, after });
+      undoable.push({ changes: dropLaterTextChanges(changes), before: caret, after });
       if (undoable.length > MOST_STEPS) undoable.shift();
     }
     redoable.length = 0;
@@ -90,7 +89,7 @@ export function keepHistory(root: HTMLElement, changed: () => void = () => {}): 
     note(observer.takeRecords());
     const step = from.pop();
     if (!step || composing) return;
-    for (const change of step.changes.toReversed()) turnRound(change);
+    for (const change of step.changes.toReversed()) revertChange(change);
     to.push({ changes: observer.takeRecords(), before: step.after, after: step.before });
     showCaret(step.before);
     caret = caretNow();

@@ -11,7 +11,7 @@ import { requireGenerationProject } from '../project.ts';
 import { api } from '../request.ts';
 import { setStatus } from '../status-line.ts';
 import type { ReferenceImageItem } from '../tasks/record.ts';
-import { IMAGE_FORM, optimizeImageForUpload } from '../uploads/upload-image.ts';
+import { IMAGE_NORMALIZATION, optimizeImageForUpload } from '../uploads/upload-image.ts';
 import { projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
 import { composer } from './state.ts';
 import { showUploadProblems, type UploadProblem } from './upload-problems.ts';
@@ -76,7 +76,7 @@ function sendImage(file: File, name: string, originalName: string, signal?: Abor
  * Remembers the project, and in the edit dialog the task, that pictures are added to, so that a late answer changes nothing else.
  * Pictures are looked up by id, because opening a draft again creates new objects.
  */
-function capture(images: Images) {
+function captureUploadTarget(images: Images) {
   const scope = projectEditorScope();
   const [main, edit] = [images === composer.images, images === editedTask.editImages];
   const task = edit ? editedTask.activeEditTask : null;
@@ -99,7 +99,7 @@ export async function uploadFilesToImageList(
   renderFn: () => void,
   options: ImageUploadOptions = {},
 ): Promise<IntakeCounts> {
-  const home = capture(images);
+  const home = captureUploadTarget(images);
   const isCurrent = () => home.isCurrent() && (options.isCurrent?.() ?? true);
   if (!isCurrent()) return { ...NOTHING, cancelled: true };
   const picked = files.flatMap((file, index) => (isImageFile(file) ? [{ file, index }] : []));
@@ -173,7 +173,7 @@ export async function uploadFilesToImageList(
           localPreview: address,
           originalFile: ready,
           uploadDataUrl: '',
-          imageNormalization: IMAGE_FORM,
+          imageNormalization: IMAGE_NORMALIZATION,
           status: 'ok',
           error: '',
           ...(automationContextId && { id, assetId, automationContextId }),
@@ -243,7 +243,7 @@ async function fileOf(image: ReferenceImageItem, name: string): Promise<File> {
 }
 
 export async function reuploadImageInList(id: string, images: Images, renderFn: () => void): Promise<void> {
-  const { isCurrent, find } = capture(images);
+  const { isCurrent, find } = captureUploadTarget(images);
   const image = images.find(item => item.id === id);
   if (!image || image.status === 'uploading') return;
   const before = image.error;
@@ -266,7 +266,7 @@ export async function reuploadImageInList(id: string, images: Images, renderFn: 
       preview: published,
       url: published,
       uploadDataUrl: '',
-      imageNormalization: IMAGE_FORM,
+      imageNormalization: IMAGE_NORMALIZATION,
       status: 'ok',
       error: '',
     } satisfies Partial<ReferenceImageItem>);

@@ -9,7 +9,7 @@ import { insertReference } from './editor.ts';
 import { preview } from './image-preview.tsx';
 import { reuploadImage } from './image-uploads.ts';
 import { hideMention } from './mention.tsx';
-import { composer, forgetReferences } from './state.ts';
+import { composer, markReferencesRemoved } from './state.ts';
 import { removeTags, showThumbnail } from './tags.ts';
 
 // ---- The shelf
@@ -125,7 +125,7 @@ export function renderImages(): void {
 export function removeImage(id: string): void {
   const image = composer.images.find(item => item.id === id);
   if (!image) return;
-  forgetReferences([image]);
+  markReferencesRemoved([image]);
   composer.images.splice(composer.images.indexOf(image), 1);
   removeTags(editor(), tag => tag.type === 'image' && tag.name === image.name);
   composer.changed();

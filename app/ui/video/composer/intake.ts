@@ -104,7 +104,7 @@ export async function handleImageUploadDrop(event: DragEvent): Promise<void> {
 // ---- The clipboard
 
 /** Clipboard format in which copied text keeps its references when it is pasted into a prompt. */
-const PIECES = 'application/x-davedu-prompt';
+const PROMPT_CLIPBOARD_TYPE = 'application/x-davedu-prompt';
 type Piece = string | { id: string; name: string; type: string };
 
 function piecesOf(content: Node): Piece[] {
@@ -118,7 +118,7 @@ function piecesOf(content: Node): Piece[] {
 
 function readPieces(clipboard: DataTransfer): Piece[] {
   try {
-    const pieces: unknown = JSON.parse(clipboard.getData(PIECES) || '[]');
+    const pieces: unknown = JSON.parse(clipboard.getData(PROMPT_CLIPBOARD_TYPE) || '[]');
     return Array.isArray(pieces) ? pieces.filter((piece): piece is Piece => typeof piece === 'string' || isObject(piece)) : [];
   } catch {
     return [];
@@ -132,7 +132,7 @@ export function keepTagsInClipboard(root: HTMLElement): void {
     event.preventDefault();
     const content = range.cloneContents();
     event.clipboardData.setData('text/plain', textOf(content));
-    if (tagsIn(content).length) event.clipboardData.setData(PIECES, JSON.stringify(piecesOf(content)));
+    if (tagsIn(content).length) event.clipboardData.setData(PROMPT_CLIPBOARD_TYPE, JSON.stringify(piecesOf(content)));
     if (event.type === 'cut') getSelection()?.getRangeAt(0).deleteContents();
   };
   root.addEventListener('copy', copy);

@@ -10,7 +10,7 @@ import { type AudioCards, createReferenceAudioCard, disposeReferenceAudioCard, u
 import { insertReference } from './editor.ts';
 import { isMentionShown, showMention } from './mention.tsx';
 import { RemoveClip } from './remove-clip.tsx';
-import { composer, forgetReferences } from './state.ts';
+import { composer, markReferencesRemoved } from './state.ts';
 import { removeTags, UNNAMED } from './tags.ts';
 
 /** The address that a clip plays from. Files picked in this session play as they are, other addresses are checked first. */
@@ -93,7 +93,7 @@ export function renderReferenceMedia(): void {
 }
 
 export function removeReferenceMedia(item: ReferenceMediaItem): void {
-  forgetReferences([item]);
+  markReferencesRemoved([item]);
   composer.set({ referenceMedia: composer.referenceMedia.filter(({ id }) => id !== item.id) });
   removeTags(editor(), ({ type, id, name }) => type === item.type && (id ? id === item.id : name === item.name));
   if (/^blob:/i.test(item.localPreview ?? '')) URL.revokeObjectURL(item.localPreview ?? '');

@@ -27,7 +27,7 @@ import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts'
 import { taskSelection } from '../tasks/selection.ts';
 import { readDraft, writeDraft } from './draft-store.ts';
 import { currentFixedPrompt, fixedPromptInput, projectEditor, projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
-import { editorIsCalm, forgetEdits } from './editor.ts';
+import { whenCompositionEnds, forgetEdits } from './editor.ts';
 import { cancelPromptAssetScan } from './library-references.ts';
 import { hideMention } from './mention.tsx';
 import { exportPrompt, restorePromptHtmlInto } from './prompt-text.ts';
@@ -39,17 +39,17 @@ const isSame = (a: ProjectScope | null | undefined, b: ProjectScope | null | und
 
 const drafts = () => projectEditor.projectEditorDrafts;
 /** What was entered in projects that are no longer open and whose stored draft hasn't been read yet. */
-const entered = new Map<string, ProjectEditorDraft>();
+const unmergedDrafts = new Map<string, ProjectEditorDraft>();
 
 // ---- The composer as a draft
 
 type Controls = Pick<ProjectEditorDraft, 'ratio' | 'model' | 'resolution' | 'duration' | 'count' | 'options'>;
 
 /** The draft's choices until the list of models is loaded. At a start, the list arrives after the draft. */
-let wanted: Controls | null = null;
+let pendingChoices: Controls | null = null;
 
 export function controls(): Controls {
-  if (wanted) return wanted;
+  if (pendingChoices) return pendingChoices;
   const model = selectedDerodoModel();
   return {
     ratio: videoModels.selectedRatio,
@@ -112,7 +112,7 @@ export function joinDrafts(first: ProjectEditorDraft, second: ProjectEditorDraft
 
 // ---- A draft in the composer
 
-const lasting = (address: string | undefined) => (/^blob:/i.test(address ?? '') ? '' : (address ?? ''));
+const permanentAddress = (address: string | undefined) => (/^blob:/i.test(address ?? '') ? '' : (address ?? ''));
 
 /** Makes new blob addresses, because the old ones ended with their page. An upload that was running counts as failed. */
 function revive<T extends ReferenceImageItem | ReferenceMediaItem>(item: T): T {
@@ -121,9 +121,9 @@ function revive<T extends ReferenceImageItem | ReferenceMediaItem>(item: T): T {
   const isClip = 'type' in item && item.type === 'video';
   return {
     ...item,
-    url: lasting(item.url),
-    preview: address || lasting(item.preview),
-    localPreview: (isClip && address) || lasting(item.localPreview),
+    url: permanentAddress(item.url),
+    preview: address || permanentAddress(item.preview),
+    localPreview: (isClip && address) || permanentAddress(item.localPreview),
     status: item.status === 'uploading' ? 'failed' : item.status,
   };
 }
@@ -157,7 +157,7 @@ export function choose(choices: Controls): void {
   const isComing =
     !videoModels.modelCatalogEntries?.length || own(videoModels.modelCapabilities, choices.model)?.catalogStatus === 'loading';
   const { ratio, model: id, resolution, duration, count, options } = choices;
-  wanted = isComing ? { ratio, model: id, resolution, duration, count, options } : null;
+  pendingChoices = isComing ? { ratio, model: id, resolution, duration, count, options } : null;
 }
 
 function showText(prompt: string): void {
@@ -179,7 +179,7 @@ function show(draft: ProjectEditorDraft): void {
 // ---- Saving
 
 /** Registers a write, so that a restart of the program waits for it. A failure is shown on the status line. */
-function follow(scope: ProjectScope, written: Promise<void>): Promise<void> {
+function trackWrite(scope: ProjectScope, written: Promise<void>): Promise<void> {
   const all = Promise.allSettled([projectEditor.projectDraftWrites]).then(() => written);
   projectEditor.set({ projectDraftWrites: all });
   return all.catch(error => {
@@ -187,7 +187,7 @@ function follow(scope: ProjectScope, written: Promise<void>): Promise<void> {
   });
 }
 
-function keep(draft: ProjectEditorDraft): Promise<void> {
+function storeDraft(draft: ProjectEditorDraft): Promise<void> {
   drafts().set(draft.key, draft);
   return writeDraft(draft);
 }
@@ -196,7 +196,7 @@ function keep(draft: ProjectEditorDraft): Promise<void> {
 export function saveProjectEditorDraft(scope = projectEditor.projectEditorScope): Promise<void> {
   const draft = captureProjectEditorDraft(scope);
   if (!draft || !scope) return Promise.resolve();
-  return follow(scope, drafts().has(draft.key) ? keep(draft) : learn(scope).catch(unsaved));
+  return trackWrite(scope, drafts().has(draft.key) ? storeDraft(draft) : loadStoredDraft(scope).catch(unsaved));
 }
 
 const SAVE_DELAY_MS = 200;
@@ -223,16 +223,16 @@ const once = shared<void>();
 let chosen = false;
 
 /** Reads a project's stored draft and adds what has been entered by then. Rejects if the draft can't be read. */
-const learn = (scope: ProjectScope): Promise<void> =>
+const loadStoredDraft = (scope: ProjectScope): Promise<void> =>
   once(keyOf(scope), async () => {
     const key = keyOf(scope);
     const stored = await readDraft(scope.owner, scope.projectId);
     const inView = () => isSame(projectEditor.projectEditorScope, scope);
-    if (inView()) await editorIsCalm();
+    if (inView()) await whenCompositionEnds();
     if (!inView()) {
-      const typed = entered.get(key);
-      entered.delete(key);
-      if (typed) await keep(stored ? joinDrafts(stored, typed) : typed);
+      const typed = unmergedDrafts.get(key);
+      unmergedDrafts.delete(key);
+      if (typed) await storeDraft(stored ? joinDrafts(stored, typed) : typed);
       return;
     }
     const typed = readComposer(scope);
@@ -242,13 +242,13 @@ const learn = (scope: ProjectScope): Promise<void> =>
     }
     const whole = readComposer(scope);
     drafts().set(key, whole);
-    if (!isEmpty(typed)) await keep(whole);
+    if (!isEmpty(typed)) await storeDraft(whole);
   });
 
 // ---- Changing the project
 
 /** Saves the composer's content for the project that the user is leaving. */
-function leave(scope: ProjectScope | null | undefined): void {
+function saveBeforeLeaving(scope: ProjectScope | null | undefined): void {
   const user = authState.authenticated ? authState.user?.username : '';
   if (!scope?.owner || !scope.projectId || scope.owner !== user) return;
   if (drafts().has(keyOf(scope))) {
@@ -257,8 +257,8 @@ function leave(scope: ProjectScope | null | undefined): void {
   }
   const typed = readComposer(scope);
   if (isEmpty(typed)) return;
-  entered.set(typed.key, typed);
-  void follow(scope, learn(scope).catch(unsaved));
+  unmergedDrafts.set(typed.key, typed);
+  void trackWrite(scope, loadStoredDraft(scope).catch(unsaved));
 }
 
 /** Clears everything that belongs to the previous project. */
@@ -270,7 +270,7 @@ function emptyPage(): void {
   projectEditor.set({ projectEditorSaveTimer: null });
   composer.set({ images: [], referenceMedia: [], fixedPrompt: '' });
   editedTask.set({ activeEditTask: null, editImages: [], editMedia: [] });
-  wanted = null;
+  pendingChoices = null;
   chosen = false;
   editor()?.replaceChildren();
   forgetEdits();
@@ -281,8 +281,7 @@ function emptyPage(): void {
   hideMention();
 }
 
-/** The status message and the scroll positions belong to the previous project. */
-function forgetPlace(): void {
+function resetStatusAndScroll(): void {
   setStatus('');
   for (const scrolled of document.querySelectorAll('#taskList, .say, .shelf'))
     Object.assign(scrolled, { scrollTop: 0, scrollLeft: 0 });
@@ -298,8 +297,8 @@ export async function switchProjectEditor(): Promise<void> {
   if (isSame(next, projectEditor.projectEditorScope)) return;
   window.DaveduBatchRunner?.releaseComposer();
   const mine = ++revision;
-  leave(projectEditor.projectEditorScope);
-  if (projectEditor.projectEditorScope?.projectId) forgetPlace();
+  saveBeforeLeaving(projectEditor.projectEditorScope);
+  if (projectEditor.projectEditorScope?.projectId) resetStatusAndScroll();
   projectEditor.set({ projectEditorScope: next, projectEditorRestoring: true });
   emptyPage();
   try {
@@ -320,10 +319,10 @@ async function enter(scope: ProjectScope): Promise<void> {
     choose(known);
     return;
   }
-  const typed = entered.get(key);
-  entered.delete(key);
+  const typed = unmergedDrafts.get(key);
+  unmergedDrafts.delete(key);
   if (typed) show(revived(typed));
-  await learn(scope);
+  await loadStoredDraft(scope);
 }
 
 export function followProjectChanges(): void {
@@ -338,13 +337,13 @@ export function followProjectChanges(): void {
   // Signing out has emptied the composer, so the draft is restored when the same account signs in again.
   onPageEvent(window, 'rozudovu:account-updated', follow);
   onPageEvent(window, 'rozudovu:models-updated', () => {
-    if (wanted) choose(wanted);
+    if (pendingChoices) choose(pendingChoices);
   });
   element('studioGenerateView')?.addEventListener('change', event => {
     scheduleProjectEditorSave();
     if (event.target instanceof HTMLSelectElement) {
       chosen = true;
-      wanted = null;
+      pendingChoices = null;
     }
   });
 }

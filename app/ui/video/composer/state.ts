@@ -41,12 +41,12 @@ export const promptEdits = new Store();
 const gone = new Set<string>();
 
 /** Call it for each reference that leaves the composer. */
-export function forgetReferences(items: readonly { id: string }[]): void {
+export function markReferencesRemoved(items: readonly { id: string }[]): void {
   for (const { id } of items) gone.add(id);
 }
 
 /** False again when a reference has come back, for example with a task that is restored into the composer. */
-export const isForgotten = (id: string): boolean =>
+export const isReferenceRemoved = (id: string): boolean =>
   gone.has(id) && ![...composer.images, ...composer.referenceMedia].some(item => item.id === id);
 
 export const hasUploadingImages = (): boolean => composer.images.some(image => image.status === 'uploading');

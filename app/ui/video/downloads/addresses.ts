@@ -19,7 +19,7 @@ export function manualDownloadBridge(): DaveduDownloadSettings | null {
   return typeof bridge?.statuses === 'function' ? bridge : null;
 }
 
-const SHORT_NAME = 16;
+const MAX_NUMBER_LENGTH = 16;
 
 /** "视频_", the day on which the task was made, and its number. */
 export function normalizeVideoDownloadName(taskNo: unknown, of?: VideoTaskRecord): string {
@@ -31,7 +31,7 @@ export function normalizeVideoDownloadName(taskNo: unknown, of?: VideoTaskRecord
     .replaceAll('#', '')
     .replace(/[<>:"/\\|?*\x00-\x1f]/g, '_')
     .replace(/\s+/g, '')
-    .slice(0, SHORT_NAME);
+    .slice(0, MAX_NUMBER_LENGTH);
   const date = `${day.getFullYear()}${pad2(day.getMonth() + 1)}${pad2(day.getDate())}`;
   return `视频_${date}_${number || String(Date.now()).slice(-6)}`;
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { DownloadEnd } from '../../../rules/manual-downloads.ts';
 import { readZip } from '../../../rules/zip.ts';
-import { downloadAddress, saveWhileMade } from '../../kit/media/save-file.ts';
+import { downloadAddress, createGrowingFile } from '../../kit/media/save-file.ts';
 import { authState } from '../account/state.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { taskList } from '../tasks/state.ts';
@@ -103,16 +103,16 @@ test.each([
   [9, '所选 2 个视频均下载失败；任务 #a：服务器返回了空文件', () => video('')],
 ])('no package is made when the second video says that it has %i bytes: %s', async (size, message, first) => {
   vi.stubGlobal('fetch', async (url: string) => (url === '/a' ? first() : video('video', { 'Content-Length': size })));
-  vi.mocked(saveWhileMade).mockReturnValue(file);
+  vi.mocked(createGrowingFile).mockReturnValue(file);
   await expect(downloadSelectedTasksAsPackage([item('a'), item('b')], '')).rejects.toThrow(message);
-  expect(file.giveUp).toHaveBeenCalledTimes(vi.mocked(saveWhileMade).mock.calls.length);
+  expect(file.giveUp).toHaveBeenCalledTimes(vi.mocked(createGrowingFile).mock.calls.length);
 });
 
 test('a package is finished once the desktop has saved it, and it contains the videos that arrived', async () => {
   const bytes: number[] = [];
   let saved = (_end: DownloadEnd) => {};
   const disk = new Promise<DownloadEnd>(resolve => (saved = resolve));
-  vi.mocked(saveWhileMade).mockReturnValue({
+  vi.mocked(createGrowingFile).mockReturnValue({
     ...file,
     write: async part => bytes.push(...part),
     close: () => disk,
@@ -131,7 +131,7 @@ test('a package is finished once the desktop has saved it, and it contains the v
     ['下载失败记录.txt', '任务 #b（b）：下载请求失败（HTTP 404）'],
   ]);
 
-  vi.mocked(saveWhileMade).mockReturnValue({ ...file, close: async () => ({ state: 'failed', message: '磁盘已满' }) });
+  vi.mocked(createGrowingFile).mockReturnValue({ ...file, close: async () => ({ state: 'failed', message: '磁盘已满' }) });
   await expect(downloadSelectedTasksAsPackage([item('a')], '')).rejects.toThrow('磁盘已满');
 });
 

@@ -5,7 +5,7 @@ import { pageFiles } from '../../../rules/page-files.ts';
 import { objectOf, own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { desktop } from '../../kit/desktop.ts';
-import { saveWhileMade } from '../../kit/media/save-file.ts';
+import { createGrowingFile } from '../../kit/media/save-file.ts';
 import { setStatus, setStatusSuccess } from '../status-line.ts';
 import { safeStorageJsonGet, safeStorageJsonSet } from '../storage.ts';
 import type { DownloadItem } from './chosen.ts';
@@ -29,7 +29,7 @@ const packHere = (videos: readonly DownloadItem[], name: string): Promise<Packed
     show: updatePackageProgress,
     say: setStatus,
     name: () => uniquePackageDownloadName(name),
-    save: saveWhileMade,
+    save: createGrowingFile,
   });
 
 /** Reading and sending hundreds of megabytes would slow the page down, so a worker does it. */

@@ -6,7 +6,7 @@ import { objectOf, stringOf } from '../../../rules/records.ts';
 import { pageTaskServices, savedVideoUrl } from '../../../rules/task-presentation.ts';
 import type { DaveduDownloadSettings } from '../../kit/contracts/bridges.ts';
 import { bridgeMessage, localMode } from '../../kit/desktop.ts';
-import { ownWords, request } from '../../kit/request.ts';
+import { messageInReply, request } from '../../kit/request.ts';
 import { signedInName } from '../account/state.ts';
 import { taskListInView } from '../current-view.ts';
 import { projectWorkspaceEnabled } from '../project.ts';
@@ -35,20 +35,20 @@ export const manualDownloadState = {
 };
 
 const LIBRARY_RESULTS = '/api/desktop-local/results';
-const LIBRARY_MS = 15_000;
-const GAP_MS = 5_000;
+const LIBRARY_TIMEOUT_MS = 15_000;
+const REFRESH_GAP_MS = 5_000;
 const KEYS_PER_CALL = 200;
 const NONE: DownloadRecord = { state: 'none' };
 
-function holdRecordsOf(owner: string): void {
+function switchOwner(owner: string): void {
   if (manualDownloadState.owner === owner) return;
   Object.assign(manualDownloadState, { owner, items: new Map(), legacy: new Map(), lastAt: 0 });
 }
 
-const hasDelivery = (task: VideoTaskRecord): boolean => Boolean(pageTaskServices().upscale?.primary?.(task));
+const mayBeUpscaled = (task: VideoTaskRecord): boolean => Boolean(pageTaskServices().upscale?.primary?.(task));
 
 const isSavedInProject = (task: VideoTaskRecord): boolean =>
-  projectWorkspaceEnabled() && task.localResult?.state === 'saved' && (!hasDelivery(task) || savedVideoUrl(task) !== '');
+  projectWorkspaceEnabled() && task.localResult?.state === 'saved' && (!mayBeUpscaled(task) || savedVideoUrl(task) !== '');
 
 export function taskManualDownloadRecord(task: VideoTaskRecord): DownloadRecord {
   if (isSavedInProject(task)) {
@@ -59,12 +59,12 @@ export function taskManualDownloadRecord(task: VideoTaskRecord): DownloadRecord 
   if (owner !== signedInName()) return NONE;
   const record = (items.size && items.get(taskManualDownloadUrl(task))) || NONE;
   // The library's copy may be the video from before it was upscaled.
-  if (record.state === 'completed' || record.state === 'downloading' || hasDelivery(task)) return record;
+  if (record.state === 'completed' || record.state === 'downloading' || mayBeUpscaled(task)) return record;
   return legacy.get(task.parentTaskId ?? '') ?? (record.state === 'cancelled' ? NONE : record);
 }
 
 function remember(key: string, record: DownloadRecord): void {
-  holdRecordsOf(signedInName());
+  switchOwner(signedInName());
   manualDownloadState.revision += 1;
   manualDownloadState.items.set(key, record);
 }
@@ -82,7 +82,7 @@ export function rememberFailedStart(address: string, message: string): void {
 
 async function libraryVideos(owner: string): Promise<Map<string, DownloadRecord>> {
   const videos = new Map<string, DownloadRecord>();
-  const reply = await request(LIBRARY_RESULTS, { owner, timeoutMs: LIBRARY_MS }).catch(() => null);
+  const reply = await request(LIBRARY_RESULTS, { owner, timeoutMs: LIBRARY_TIMEOUT_MS }).catch(() => null);
   const assets = reply?.owner === owner && Array.isArray(reply.assets) ? reply.assets.map(objectOf) : [];
   for (const { id, taskId, fileState, filePath, dataUrl } of assets) {
     if (!taskId || fileState !== 'saved') continue;
@@ -126,13 +126,13 @@ export function syncManualDownloadStates(force = false): void {
   const bridge = manualDownloadBridge();
   const owner = signedInName();
   if (!bridge || !owner || !taskListInView()) return;
-  holdRecordsOf(owner);
+  switchOwner(owner);
   clearTimeout(lateSync);
-  const wait = force ? 0 : manualDownloadState.lastAt + GAP_MS - Date.now();
+  const wait = force ? 0 : manualDownloadState.lastAt + REFRESH_GAP_MS - Date.now();
   if (manualDownloadState.pending || wait > 0) {
     // Cards that came since the last refresh must not wait for the list's next change, which may never come.
     const isNew = (task: VideoTaskRecord) => task.videoUrl && task.localResult?.state !== 'saved' && !asked.has(task);
-    if (taskList.tasks.some(isNew)) lateSync = setTimeout(syncManualDownloadStates, wait > 0 ? wait : GAP_MS);
+    if (taskList.tasks.some(isNew)) lateSync = setTimeout(syncManualDownloadStates, wait > 0 ? wait : REFRESH_GAP_MS);
     return;
   }
   manualDownloadState.lastAt = Date.now();
@@ -159,7 +159,7 @@ function takeNotice(notice: DownloadNotice): void {
 
 export function followDownloads(): void {
   onPageEvent(window, 'davedu:download-state', takeNotice);
-  onPageEvent(window, 'workspace:session-end', () => holdRecordsOf(''));
+  onPageEvent(window, 'workspace:session-end', () => switchOwner(''));
   onPageEvent(window, 'workspace:visibility', ({ active }) => active && syncManualDownloadStates(true));
   window.addEventListener('focus', () => syncManualDownloadStates(true));
 }
@@ -173,7 +173,7 @@ export async function openTaskDownloadFolder(task: VideoTaskRecord): Promise<voi
   try {
     if (legacyId) {
       const json = { action: 'reveal', ids: [legacyId] };
-      await request(LIBRARY_RESULTS, { method: 'POST', json, owner, message: ownWords, fallback: '文件已不可用' });
+      await request(LIBRARY_RESULTS, { method: 'POST', json, owner, message: messageInReply, fallback: '文件已不可用' });
     } else await manualDownloadBridge()?.reveal(key);
   } catch (error) {
     if (signedInName() !== owner) return;

@@ -1,6 +1,6 @@
 // Makes one package outside the page's thread. The page then ends this worker.
 import { messageOf } from '../../../rules/failure.ts';
-import { saveWhileMade } from '../../kit/media/save-file.ts';
+import { createGrowingFile } from '../../kit/media/save-file.ts';
 import type { DownloadItem } from './chosen.ts';
 import { type Packed, packVideos } from './packing.ts';
 import type { PackageProgress } from './progress.tsx';
@@ -22,7 +22,7 @@ self.addEventListener('message', ({ data }: MessageEvent<ToPackageWorker>) => {
         takeName = resolve;
         tell({ asksName: true });
       }),
-    save: name => saveWhileMade(name, true),
+    save: name => createGrowingFile(name, true),
   }).then(
     packed => tell({ packed }),
     error => tell({ error: messageOf(error) }),

@@ -14,12 +14,12 @@ export function setDroppedFilePath(file: File, path: string): DroppedFile {
 }
 
 /** Names that begin with an ASCII character come first. The Chinese collation alone would put them last. */
-const isForeign = (path: string) => Number(!/^[\x20-\x7e]/.test(path));
+const nonAsciiStart = (path: string) => Number(!/^[\x20-\x7e]/.test(path));
 const collation = new Intl.Collator('zh-CN');
 export const sortFilesByPath = <F extends DroppedFile>(files: readonly F[]): F[] =>
   files.toSorted((a, b) => {
     const [one, other] = [pathOf(a), pathOf(b)];
-    return isForeign(one) - isForeign(other) || collation.compare(one, other);
+    return nonAsciiStart(one) - nonAsciiStart(other) || collation.compare(one, other);
   });
 
 // ---- Folders, by handle

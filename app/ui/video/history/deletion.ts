@@ -15,7 +15,7 @@ import {
   setUserVideoHistoryNotice,
 } from './state.ts';
 
-const SLICE = 100;
+const IDS_PER_REQUEST = 100;
 const NOTE =
   '已下载到本地的视频文件不受影响。尚未保存的视频在清除后将无法继续自动保存或下载；已提交的生成不会取消，账务记录仍保留。';
 
@@ -43,7 +43,7 @@ async function deleteRows(taskIds: readonly string[]): Promise<void> {
   let deleted = 0;
   try {
     while (deleted < ids.length) {
-      const slice = ids.slice(deleted, deleted + SLICE);
+      const slice = ids.slice(deleted, deleted + IDS_PER_REQUEST);
       const answer = await deleteTaskBatch({ taskIds: slice, requestKeys: [] });
       if (!tasks.current()) return;
       removeTaskRecordsFromClient(answer.taskIds);

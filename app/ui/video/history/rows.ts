@@ -11,7 +11,7 @@ import { taskList } from '../tasks/state.ts';
 import type { HistoryTask } from './state.ts';
 
 const RECONCILING = '任务正在确认中，系统会自动继续处理，请稍候';
-const KEPT_MS = 24 * 3_600_000;
+const EXPIRES_AFTER_MS = 24 * 3_600_000;
 
 export const historyTaskStatus = (value: unknown): HistoryStatus => historyStatus(stringOf(value));
 
@@ -32,7 +32,7 @@ const text = (value: unknown): string => stringOf(value).trim();
 const moment = (value: unknown): string | number => (typeof value === 'number' ? value : stringOf(value));
 
 function expiryOf(createdAt: unknown): string {
-  const end = new Date(timeOf(createdAt) + KEPT_MS);
+  const end = new Date(timeOf(createdAt) + EXPIRES_AFTER_MS);
   return timeOf(createdAt) > 0 && end.getTime() ? end.toISOString() : '';
 }
 

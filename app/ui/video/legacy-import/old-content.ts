@@ -6,7 +6,7 @@ import { objectOf, own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { cut } from '../../../rules/text.ts';
 import type { LibraryAsset, LocalProject } from '../../kit/contracts/projects.ts';
-import { ownWords, type RequestOptions, request } from '../../kit/request.ts';
+import { messageInReply, type RequestOptions, request } from '../../kit/request.ts';
 import { type Stored, stored } from '../../kit/stored.ts';
 import { persistTaskList } from '../tasks/entries.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
@@ -81,7 +81,7 @@ export class OldContent {
   }
 
   private request<Reply>(path: string, options: RequestOptions = {}): Promise<Reply> {
-    const words = { message: ownWords, fallback: UNREAD, unreadableText: UNREAD };
+    const words = { message: messageInReply, fallback: UNREAD, unreadableText: UNREAD };
     return request<Reply>(path, { ...options, ...words, owner: this.owner, timeoutMs: REQUEST_MS });
   }
 

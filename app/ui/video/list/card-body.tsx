@@ -22,13 +22,13 @@ import { openVersionDialog } from '../versions/dialog.tsx';
 import type { VersionGroup } from '../versions/groups.ts';
 import { playbackOf, TaskVideo } from './preview.tsx';
 import { SavingButton, savingControl } from './saving.tsx';
-import { type Around, savesItself, type TaskStatus } from './status.ts';
+import { type CardContext, isSavedAutomatically, type TaskStatus } from './status.ts';
 
 export interface CardBodyProps {
   task: VideoTaskRecord;
   number: string;
   status: TaskStatus;
-  around: Around;
+  around: CardContext;
   /** The task is already being generated again. Another try would be charged too. */
   resubmitted: boolean;
   /** Absent without projects. */
@@ -40,7 +40,7 @@ export interface CardBodyProps {
 const MOST_THUMBNAILS = 3;
 
 /** Every value that a card shows. The card is redrawn only when one of them has changed. */
-export function shownBy({ task, number, status, around, resubmitted, group, today }: CardBodyProps): unknown[] {
+export function shownValues({ task, number, status, around, resubmitted, group, today }: CardBodyProps): unknown[] {
   const { options, localResult: saved } = task;
   const delivery = around.services.upscale?.primary?.(task);
   const saving = savingControl(task, around);
@@ -52,7 +52,7 @@ export function shownBy({ task, number, status, around, resubmitted, group, toda
     ...[task.videoUrl, task.localVideoUrl, task.coverUrl, saved?.state, saved?.localVideoUrl, saved?.assetId],
     ...[group?.versions.length, group?.main === task, deletion.busy],
     ...[saved?.id, saving?.text, saving?.title],
-    ...[delivery?.status, delivery?.attempt, delivery?.contentUrl, savesItself(task, around)],
+    ...[delivery?.status, delivery?.attempt, delivery?.contentUrl, isSavedAutomatically(task, around)],
     ...(around.downloads ? [taskManualDownloadRecord(task).state] : []),
     ...[modelDisplayName(options.model || options.modelId, options.modelName), options.video_aspect_ratio],
     ...[options.duration_ms, options.resolution],
@@ -154,7 +154,7 @@ function NextStep({ task, status, around }: CardBodyProps): VNode {
 const WORKING = new Set(['queued', 'submitting', 'processing', 'restoring']);
 
 /** Up to three more lines: an error, a warning that the state may be old, and a note about an archived task. */
-function notes(task: VideoTaskRecord, around: Around): ComponentChildren[] {
+function notes(task: VideoTaskRecord, around: CardContext): ComponentChildren[] {
   const saved = savedVideoUrl(task, around.services);
   const error = task.error && !task.resultPending && !WORKING.has(task.status.toLowerCase()) && customerErrorMessage(task.error);
   const refunded = isObject(task.billing) ? Number(task.billing.refunded) || 0 : 0;
@@ -183,7 +183,7 @@ function notes(task: VideoTaskRecord, around: Around): ComponentChildren[] {
   ];
 }
 
-const isUnread = (task: VideoTaskRecord, { services }: Around): boolean =>
+const isUnread = (task: VideoTaskRecord, { services }: CardContext): boolean =>
   task.status === 'processing' && Number(task.pollFailureCount) > 0 && !savedVideoUrl(task, services);
 
 function Action({ children, ...button }: ButtonProps) {
@@ -203,7 +203,7 @@ const DOWNLOAD_LABELS: Record<string, string> = {
 
 /** Download buttons, for videos that aren't saved automatically. */
 function Downloads({ task, number, around }: CardBodyProps): VNode | null {
-  const address = savesItself(task, around) ? '' : playbackOf(task, around);
+  const address = isSavedAutomatically(task, around) ? '' : playbackOf(task, around);
   if (!address) return null;
   const { state } = taskManualDownloadRecord(task);
   const download = (saveAs = false) => void downloadVideo(address, number, undefined, { saveAs });
@@ -268,7 +268,7 @@ function Actions(props: CardBodyProps): VNode {
   );
 }
 
-function factsOf(task: VideoTaskRecord, { services }: Around): string[] {
+function factsOf(task: VideoTaskRecord, { services }: CardContext): string[] {
   const { model, modelId, modelName, video_aspect_ratio: ratio, duration_ms: duration, resolution } = task.options;
   const seconds = Math.round(Number(duration) / 100) / 10;
   const delivered = services.upscale?.primary?.(task) as { resolution?: unknown } | null | undefined;

@@ -3,7 +3,7 @@
 import { Component, createRef, type VNode } from 'preact';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import type { VersionGroup } from '../versions/groups.ts';
-import { CardBody, type CardBodyProps, shownBy } from './card-body.tsx';
+import { CardBody, type CardBodyProps, shownValues } from './card-body.tsx';
 import { taskStatusMeta } from './status.ts';
 
 export interface CardProps extends Omit<CardBodyProps, 'status' | 'resubmitted' | 'group'> {
@@ -17,7 +17,7 @@ export interface CardProps extends Omit<CardBodyProps, 'status' | 'resubmitted' 
 }
 
 /** The browser sends this event when a card comes near the view or leaves it. */
-const NEARNESS = 'contentvisibilityautostatechange';
+const NEAR_VIEW_EVENT = 'contentvisibilityautostatechange';
 const reportsVisibility = typeof ContentVisibilityAutoStateChangeEvent === 'function';
 
 /** Clicks on these elements don't select the card. */
@@ -46,7 +46,7 @@ export class Card extends Component<CardProps, { near: boolean }> {
     const { task, number, around, today } = props;
     const resubmitted = props.isResubmitted(task);
     const body = { task, number, around, today, resubmitted, group: props.groupOf(task), status: taskStatusMeta(task, around) };
-    const shown = shownBy(body);
+    const shown = shownValues(body);
     if (shown.length === this.shown.length && shown.every((value, index) => Object.is(value, this.shown[index]))) return false;
     this.shown = shown;
     this.body = <CardBody {...body} />;
@@ -62,7 +62,7 @@ export class Card extends Component<CardProps, { near: boolean }> {
 
   override componentDidMount(): void {
     if (this.state.near) near.add(this);
-    this.element.current?.addEventListener(NEARNESS, event => {
+    this.element.current?.addEventListener(NEAR_VIEW_EVENT, event => {
       const isNear = !(event as ContentVisibilityAutoStateChangeEvent).skipped;
       if (isNear) near.add(this);
       else near.delete(this);

@@ -10,7 +10,7 @@ import { taskManualDownloadRecord } from '../downloads/records.ts';
 import { taskSelectionKey } from '../tasks/keys.ts';
 import { taskInCurrentProject } from '../tasks/project-scope.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
-import { lookAround, savesItself } from './status.ts';
+import { readCardContext, isSavedAutomatically } from './status.ts';
 
 interface HoverState {
   /** Identifies the video. The preview closes when the key changes. */
@@ -28,10 +28,10 @@ interface TaskVideoHover {
   close(): void;
 }
 
-const REST_MS = 220;
+const HOVER_DELAY_MS = 220;
 const WATCH_MS = 250;
 const SLOW_MS = 10_000;
-const LARGEST = 460;
+const MAX_SIZE_PX = 460;
 const MARGIN = 12;
 const NOTE_HEIGHT = 44;
 
@@ -85,7 +85,7 @@ class Preview {
     const { panel, video, button, state } = this;
     const own = video.videoWidth / video.videoHeight;
     const ratio = own > 0 ? own : state.ratio > 0 ? state.ratio : 16 / 9;
-    const width = Math.min(LARGEST, innerWidth - 2 * MARGIN, Math.min(LARGEST, innerHeight - 64) * ratio);
+    const width = Math.min(MAX_SIZE_PX, innerWidth - 2 * MARGIN, Math.min(MAX_SIZE_PX, innerHeight - 64) * ratio);
     const height = width / ratio;
     const place = button.getBoundingClientRect();
     const left = between(place.right - width, MARGIN, innerWidth - width - MARGIN);
@@ -158,7 +158,7 @@ export function createTaskVideoHover(): TaskVideoHover {
         const rests = pointerType === 'mouse' || pointerType === 'pen';
         if (pointerType === 'touch' || !(rests || matchMedia('(any-hover: hover)').matches)) return;
         close();
-        waiting = setTimeout(() => show(button, getState), REST_MS);
+        waiting = setTimeout(() => show(button, getState), HOVER_DELAY_MS);
       });
       for (const name of ['pointerleave', 'blur']) button.addEventListener(name, close);
     },
@@ -169,9 +169,9 @@ export function createTaskVideoHover(): TaskVideoHover {
 
 function hoverState(task: VideoTaskRecord, user: string | undefined): HoverState | null {
   if (!authState.authenticated || authState.user?.username !== user || !taskInCurrentProject(task)) return null;
-  const around = lookAround();
+  const around = readCardContext();
   const isLoading = taskManualDownloadRecord(task).state === 'downloading';
-  const isComing = savesItself(task, around) && !savedVideoUrl(task, around.services);
+  const isComing = isSavedAutomatically(task, around) && !savedVideoUrl(task, around.services);
   const [width = Number.NaN, height = Number.NaN] = (task.options.video_aspect_ratio ?? '').split(':').map(Number);
   const isSaving = isLoading || task.localResult?.state === 'saving' || task.localResult?.state === 'queued';
   return {

@@ -24,7 +24,7 @@ import { versionGroups } from '../versions/groups.ts';
 import { Card, decorateCards } from './card.tsx';
 import { dayOf } from './card-body.tsx';
 import { clearAllTasksNow, clearSelectedTasks, confirmDeleteAction } from './clearing.ts';
-import { lookAround } from './status.ts';
+import { readCardContext } from './status.ts';
 
 const FILTERS = [
   ['all', '全部'],
@@ -120,7 +120,7 @@ function noCards(): VNode {
 // ---- Drawing
 
 /** More cards than a window shows. */
-const FIRST = 12;
+const CARDS_IN_VIEW = 12;
 
 /** A new object for the same task gets a new card, because the buttons of the old card act on the old object. */
 const objects = new WeakMap<VideoTaskRecord, number>();
@@ -153,7 +153,7 @@ export function renderTasks(): void {
   if (!list) return;
   syncManualDownloadStates();
   reconcileDuplicateTaskRecords();
-  const around = lookAround();
+  const around = readCardContext();
   const mine = currentProjectTasks();
   const tasks = distinct(taskVersions()?.displayTasks?.(mine) ?? mine);
   const shown = new Set(tasks.filter(taskListFilterMatches));
@@ -163,7 +163,7 @@ export function renderTasks(): void {
   const isResubmitted = pendingResubmissions();
   const groupOf = versionGroups(mine);
   const today = dayOf(Date.now());
-  const first = new Set([...shown].slice(0, FIRST));
+  const first = new Set([...shown].slice(0, CARDS_IN_VIEW));
   const cards = tasks.map((task, index) => (
     <Card
       key={cardKey(task)}

@@ -10,17 +10,17 @@ import { openVideoPreview } from '../player/player.tsx';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { primeVideoThumbnail } from '../video-thumbnails.ts';
 import { taskVideoHover } from './hover-preview.ts';
-import { type Around, savesItself } from './status.ts';
+import { type CardContext, isSavedAutomatically } from './status.ts';
 
 /** The address of the finished video; empty while there is none. */
-export function playbackOf(task: VideoTaskRecord, { services }: Around): string {
+export function playbackOf(task: VideoTaskRecord, { services }: CardContext): string {
   const saved = savedVideoUrl(task, services);
   if (task.status !== 'succeed' && !saved) return '';
   return task.videoUrl || saved || services.upscale?.primary?.(task) ? taskPlaybackUrl(task) : '';
 }
 
 /** The computer's own copy, for when the cloud's stream fails. */
-function offlineCopy(task: VideoTaskRecord, { services }: Around): string {
+function offlineCopy(task: VideoTaskRecord, { services }: CardContext): string {
   const usable = task.localVideoUrl && !services.upscale?.primary?.(task) && window.rozudovuLibrary?.isLocal();
   return usable ? new URL(String(task.localVideoUrl), location.href).href : '';
 }
@@ -38,7 +38,7 @@ function Cover({ task, number }: { task: VideoTaskRecord; number: string }): VNo
 interface TaskVideoProps {
   task: VideoTaskRecord;
   number: string;
-  around: Around;
+  around: CardContext;
 }
 
 function Preview({ task, number, around, address }: TaskVideoProps & { address: string }): VNode {
@@ -48,7 +48,7 @@ function Preview({ task, number, around, address }: TaskVideoProps & { address: 
   const cover = safeCoverImageUrl(task);
   const hasOwnVideo = saved || around.services.upscale?.primary?.(task);
   // Don't load a video for its thumbnail while it is being saved.
-  const source = savesItself(task, around) && !saved ? '' : address;
+  const source = isSavedAutomatically(task, around) && !saved ? '' : address;
   return (
     <button
       type="button"

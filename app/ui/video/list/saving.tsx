@@ -8,7 +8,7 @@ import { Button } from '../../kit/design/button.tsx';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { isPlayable, unavailableText } from '../versions/groups.ts';
 import { retrySaving, revealSavedVideo } from '../versions/save-state.ts';
-import { type Around, savesItself } from './status.ts';
+import { type CardContext, isSavedAutomatically } from './status.ts';
 
 const UNDER_WAY = new Set(['waiting', 'queued', 'saving']);
 const NOT_SAVED = new Set(['error', 'missing']);
@@ -27,10 +27,10 @@ interface SavingControl {
 }
 
 /** Null for a video that isn't saved automatically, or doesn't exist yet. */
-export function savingControl(task: VideoTaskRecord, around: Around): SavingControl | null {
+export function savingControl(task: VideoTaskRecord, around: CardContext): SavingControl | null {
   const saved = task.localResult;
   const state = saved?.state ?? '';
-  if (!savesItself(task, around)) return null;
+  if (!isSavedAutomatically(task, around)) return null;
   if (!NOT_SAVED.has(state) && state !== 'expired' && !isPlayable(task, around.services)) return null;
   if (savedVideoUrl(task, around.services)) return { text: '打开文件位置', title: '已保存到项目 / 视频', act: 'reveal' };
   if (state === 'discarded') return { text: '本地文件已移除', title: '不会自动恢复已移除的文件；需要时可在视频预览中另存副本' };

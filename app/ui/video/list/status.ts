@@ -14,14 +14,14 @@ export interface TaskStatus extends TaskPresentation {
 }
 
 /** Services of the page and of the desktop. Read once for each drawing, because thousands of cards need them. */
-export interface Around {
+export interface CardContext {
   services: TaskServices;
   works: DaveduLocalResults | undefined;
   /** The desktop keeps records of downloads. */
   downloads: boolean;
 }
 
-export const lookAround = (): Around => ({
+export const readCardContext = (): CardContext => ({
   services: pageTaskServices(),
   works: readGlobal<DaveduLocalResults>(window.top, 'DaveduLocalResults'),
   downloads: manualDownloadBridge() !== null,
@@ -31,7 +31,7 @@ export const lookAround = (): Around => ({
 const wasOrderedHere = (task: VideoTaskRecord): boolean => Boolean(task.localId || task.localResult);
 
 /** Whether the finished video is saved in its project's folder automatically, and plays from there. */
-export const savesItself = (task: VideoTaskRecord, { services }: Around): boolean =>
+export const isSavedAutomatically = (task: VideoTaskRecord, { services }: CardContext): boolean =>
   Boolean(services.localFiles?.runtimeReady === true && services.projects?.enabled && task.projectId) && wasOrderedHere(task);
 
 /** States in which the card shows whether the video is saved or downloaded. */
@@ -50,7 +50,7 @@ const DOWNLOAD_HINTS: Partial<Record<DownloadRecord['state'], string>> = {
   failed: '下载未完成，请重试。',
 };
 
-export function taskStatusMeta(task: VideoTaskRecord, around: Around = lookAround()): TaskStatus {
+export function taskStatusMeta(task: VideoTaskRecord, around: CardContext = readCardContext()): TaskStatus {
   const { services, works, downloads } = around;
   const status = describe(task, services);
   if (!FINISHED.has(task.status) || services.upscale?.presentation?.(task)) return status;

@@ -86,7 +86,7 @@ const idOf = (row: ModelCatalogRow) => readModel(row).id;
 const byId = (rows: Rows | null | undefined) => new Map((rows ?? []).map(row => [idOf(row), row]));
 const published = (): Rows => videoModels.modelCatalogEntries ?? [];
 /** The form in which values are compared. The time of the last check doesn't count. */
-const compared = (value: unknown) =>
+const comparableText = (value: unknown) =>
   JSON.stringify(value, (key, field: unknown) => (key === 'capabilitiesCheckedAt' ? undefined : field));
 const statusOf = (row: ModelCatalogRow) => modelCapabilitiesFor(idOf(row)).catalogStatus ?? '';
 const unusable = (rows: Rows) => rows.filter(row => ['unavailable', 'incomplete'].includes(statusOf(row))).length;
@@ -153,7 +153,7 @@ class CatalogRun {
     const manifest = list.map(row => (isObject(row) ? row : { id: stringOf(row) }));
 
     const known = videoModels.modelCatalogMode === mode ? videoModels.modelManifestEntries : null;
-    const text = mode === 'configured' ? JSON.stringify : compared;
+    const text = mode === 'configured' ? JSON.stringify : comparableText;
     if (this.options.checkOnly && known && text(manifest) === text(known)) {
       if (mode === 'configured') this.settle(published());
       return published();
@@ -183,7 +183,7 @@ class CatalogRun {
     const before = byId(published());
     const kept = byId(videoModels.modelManifestEntries);
     const isChanged = (row: ModelCatalogRow) =>
-      !this.options.checkOnly || !before.has(idOf(row)) || compared(row) !== compared(kept.get(idOf(row)));
+      !this.options.checkOnly || !before.has(idOf(row)) || comparableText(row) !== comparableText(kept.get(idOf(row)));
     const groups = new Set(manifest.filter(isChanged).map(groupOf));
     let rows = manifest.map(row =>
       groups.has(groupOf(row)) ? row : { ...(before.get(idOf(row)) ?? row), catalogGroup: row.catalogGroup },

@@ -14,7 +14,7 @@ import { modelDurationsFor, modelResolutionFor, modelUnitPriceFor } from './chec
 import { videoModels } from './state.ts';
 import './picker.css';
 
-const NUMBERED: readonly [RegExp, string][] = [
+const MODEL_FAMILIES: readonly [RegExp, string][] = [
   [/rozudovu[\s_-]*(\d+(?:\.\d+)?)/i, 'Rozudovu'],
   [/rozudovu()/i, 'Rozudovu'],
   [/\bwan[\s_-]*(\d+(?:\.\d+)?)/i, 'Wan'],
@@ -25,7 +25,7 @@ const NUMBERED: readonly [RegExp, string][] = [
 ];
 
 function modelFamily(name: string): string {
-  for (const [pattern, family] of NUMBERED) {
+  for (const [pattern, family] of MODEL_FAMILIES) {
     const match = pattern.exec(name);
     if (match) return match[1] ? `${family} ${match[1]}` : family;
   }

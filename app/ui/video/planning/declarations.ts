@@ -1,6 +1,15 @@
 // The names that a field such as "主体" or "场景" lists.
 import { nameKey } from '../../../rules/references.ts';
-import { clean, isBlank, type KnownNames, knownNames, leadingGroup, piecesOf, trimPrefix, walk } from './prompt-layout.ts';
+import {
+  clean,
+  isBlank,
+  type KnownNames,
+  knownNames,
+  leadingGroup,
+  piecesOf,
+  trimPrefix,
+  visitGroupsAndStops,
+} from './prompt-layout.ts';
 
 interface DeclaredName {
   name: string;
@@ -28,7 +37,7 @@ function tokensOf(line: string, isFirst: boolean): string[] | undefined {
   const tokens: string[] = [];
   let start = 0;
   let isProse = false;
-  walk(line, isFirst ? SEPARATORS : SEPARATORS_AND_PROSE, (at, group) => {
+  visitGroupsAndStops(line, isFirst ? SEPARATORS : SEPARATORS_AND_PROSE, (at, group) => {
     if (group) return undefined;
     isProse ||= !',、;|'.includes(line.charAt(at));
     tokens.push(line.slice(start, at));

@@ -10,7 +10,7 @@ import {
   promptFieldLabel,
   SPEECH_LABELS,
   trimPrefix,
-  walk,
+  visitGroupsAndStops,
 } from './prompt-layout.ts';
 
 export interface Speaker {
@@ -30,7 +30,7 @@ const QUOTE_CLOSERS = new Map([
 const DELIMITERS = /[:：=“「『"]|(?<=\s)[—–-](?=\s)/g;
 const SEGMENT_ENDS = /[“「『"；;]/g;
 const LONGEST_SPEAKER = 30;
-const MOST_PEELED = 3;
+const MAX_HEADINGS = 3;
 
 export const joinNotes = (...notes: string[]): string => notes.join(' ').trim();
 
@@ -60,12 +60,13 @@ export function speakerPrefix(prefix: string, known: KnownNames): Speaker | unde
   return isName && !promptFieldLabel(withoutVerb) ? { role: withoutVerb, annotation, unknown: true } : undefined;
 }
 
-const isPeelable = (label: string) => SPEECH_LABELS.has(label) || label === '正文' || label === '提示词' || isCameraLabel(label);
+const mayHoldDialogue = (label: string) =>
+  SPEECH_LABELS.has(label) || label === '正文' || label === '提示词' || isCameraLabel(label);
 
 /** Where the speaker ends and the speech begins; -1 without such a place. */
 function delimiterIn(text: string): number {
   let found = -1;
-  walk(text, DELIMITERS, (at, group) => {
+  visitGroupsAndStops(text, DELIMITERS, (at, group) => {
     if (group) return undefined;
     found = at;
     return text.length;
@@ -77,9 +78,9 @@ function delimiterIn(text: string): number {
 export function dialogueAt(text: string, known: KnownNames, context = ''): Speaker | undefined {
   let content = trimPrefix(text);
   let notes = context;
-  for (let peeled = 0; peeled < MOST_PEELED; peeled++) {
+  for (let peeled = 0; peeled < MAX_HEADINGS; peeled++) {
     const heading = headingAt(content);
-    if (!heading?.known || !isPeelable(heading.label)) break;
+    if (!heading?.known || !mayHoldDialogue(heading.label)) break;
     notes += ` ${heading.label}`;
     content = content.slice(heading.start);
   }
@@ -100,7 +101,7 @@ export function dialogueAt(text: string, known: KnownNames, context = ''): Speak
 export function dialogueSegments(text: string): string[] {
   const segments: string[] = [];
   let start = 0;
-  walk(text, SEGMENT_ENDS, (at, group) => {
+  visitGroupsAndStops(text, SEGMENT_ENDS, (at, group) => {
     const closer = QUOTE_CLOSERS.get(text.charAt(at));
     const quoteEnd = closer ? text.indexOf(closer, at + 1) + 1 : 0;
     if (group || (closer && !quoteEnd)) return undefined;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { buildAutomationBindingPlan, type PlanAsset } from './binding-plan.ts';
 import { declarationNames } from './declarations.ts';
 import { parseAutomationPrompt } from './prompt-parser.ts';
-import { asksForTheSame, batchBindingPreview, inferredVoiceRoles, planBatchShot } from './shot-plan.ts';
+import { asksForSameVideo, batchBindingPreview, inferredVoiceRoles, planBatchShot } from './shot-plan.ts';
 
 const NAMES = ['林川', '老郑'];
 
@@ -104,12 +104,12 @@ test('a voice whose role was emptied speaks for nobody, and a replaced file chan
   expect(planBatchShot({ text: '林川：“走”' }, LIBRARY, { '林川 · 音色': '' }).issues).toEqual(['林川：未绑定人物音色']);
   const fingerprint = (version: number) => planBatchShot({ text: '@林川' }, [asset('林川', { version })]).fingerprint;
   expect(new Set([1, 1, 2].map(fingerprint)).size).toBe(2);
-  expect(asksForTheSame(fingerprint(1), fingerprint(2))).toBe(false);
+  expect(asksForSameVideo(fingerprint(1), fingerprint(2))).toBe(false);
 });
 
 test('adding a picture that a shot only mentions does not change what the shot asks for', () => {
   const text = '林川走进客栈';
   const [before, after] = [LIBRARY, [...LIBRARY, asset('客栈')]].map(library => planBatchShot({ text }, library));
   expect(after?.issues).toEqual([unsure('客栈')]);
-  expect(asksForTheSame(before!.fingerprint, after!.fingerprint)).toBe(true);
+  expect(asksForSameVideo(before!.fingerprint, after!.fingerprint)).toBe(true);
 });

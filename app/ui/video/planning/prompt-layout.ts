@@ -83,7 +83,7 @@ export function leadingGroup(text: string): Group | undefined {
  * Visits a text's outermost groups, and outside them each character that the global pattern `stops` matches. `visit` may return
  * the position from which to go on.
  */
-export function walk(text: string, stops: RegExp, visit: (at: number, group?: Group) => number | undefined): void {
+export function visitGroupsAndStops(text: string, stops: RegExp, visit: (at: number, group?: Group) => number | undefined): void {
   let at = 0;
   const visitUpTo = (end: number) => {
     for (let stop = nextOf(stops, text, at); stop >= 0 && stop < end; stop = nextOf(stops, text, at))

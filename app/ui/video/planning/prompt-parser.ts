@@ -13,7 +13,7 @@ import {
   promptFieldLabel,
   readBrackets,
   SPEECH_LABELS,
-  walk,
+  visitGroupsAndStops,
 } from './prompt-layout.ts';
 
 export interface Chunk extends Heading {
@@ -81,7 +81,7 @@ function structureRows(source: string, unquoted: string, known: KnownNames): Row
     if (!/[【[〔|｜；;]/.test(row.unquoted) || isTableRow(row) || dialogueAt(row.speech, known)) return [row];
     const pieces: Row[] = [];
     let from = 0;
-    walk(row.unquoted, FIELD_SEPARATORS, (at, group) => {
+    visitGroupsAndStops(row.unquoted, FIELD_SEPARATORS, (at, group) => {
       const label = group && at > from && '【[〔'.includes(row.unquoted.charAt(at)) ? promptFieldLabel(group.inner) : '';
       const opensField = label && !SOUND_LABELS.has(label);
       const separates = !group && headingAt(row.unquoted.slice(at + 1));

@@ -45,7 +45,7 @@ export function inferredVoiceRoles(assets: readonly PlanAsset[], overrides: Voic
 }
 
 /** Whether two fingerprints ask for the same video. Reminders don't count: they may change with every picture in the library. */
-export function asksForTheSame(one: string, other: string): boolean {
+export function asksForSameVideo(one: string, other: string): boolean {
   const order = (fingerprint: string) => {
     const { source, bindings, media } = JSON.parse(fingerprint);
     return JSON.stringify([source, bindings, media]);

@@ -17,7 +17,7 @@ import {
 } from './results.ts';
 
 const FIRST_FRAME_MS = 60_000;
-const CONVERTED_MS = 20_000;
+const CONVERTED_FIRST_FRAME_MS = 20_000;
 const STALL_MS = 60_000;
 /** The longest time without an event from the player. */
 const SILENCE_MS = 20_000;
@@ -182,7 +182,7 @@ export class Opening {
       const video = await prepare(this.active, { preview: true, preferProxy, signal, onStatus });
       if (signal.aborted) return;
       this.converted = URL.createObjectURL(video);
-      this.begin(this.converted, CONVERTED_MS);
+      this.begin(this.converted, CONVERTED_FIRST_FRAME_MS);
     } catch (error) {
       if (!signal.aborted) this.unreadable(error);
     }

@@ -68,7 +68,7 @@ export function setVideoPreviewNotice(text = '', kind: NoticeKind = '', retry?: 
 
 let opening: Opening | null = null;
 
-const isOwnObject = (address: string) =>
+const isPageBlob = (address: string) =>
   /^blob:/i.test(address) && URL.canParse(address) && new URL(address).origin === location.origin;
 
 /**
@@ -77,7 +77,7 @@ const isOwnObject = (address: string) =>
  */
 export function openVideoPreview(videoUrl: string, taskNo = '', localCopy = ''): void {
   if (!videoUrl) return;
-  const address = isOwnObject(videoUrl) ? videoUrl : safePlaybackVideoUrl(videoUrl);
+  const address = isPageBlob(videoUrl) ? videoUrl : safePlaybackVideoUrl(videoUrl);
   if (!address) setStatus('视频地址无效或已过期，请刷新任务状态后重试', true);
   const player = element('previewVideo');
   const download = element('downloadPreviewBtn');
@@ -93,7 +93,7 @@ export function openVideoPreview(videoUrl: string, taskNo = '', localCopy = ''):
     again: () => openVideoPreview(videoUrl, taskNo, localCopy),
   });
   // A file from this computer doesn't need a download button.
-  download.hidden = isOwnObject(address);
+  download.hidden = isPageBlob(address);
   download.textContent = savedByItself ? '另存副本' : '下载视频';
   download.onclick = () => void downloadVideo(address, taskNo, setPreviewDownloadNotice, { saveAs: savedByItself });
   openModal(PREVIEW);

@@ -100,7 +100,7 @@ const bindSubjects = () =>
   autoBindSubjectReferences({ root: root(), assets: [...editedTask.editImages, ...editedTask.editMedia], silent: true });
 
 /** Shows the text in the dialog too, because the dialog covers the status line. */
-function refuse(text: string): void {
+function showRefusal(text: string): void {
   const line = element('editRefusal');
   if (line) line.textContent = text;
   if (text) setStatus(text, true);
@@ -128,7 +128,7 @@ export function renderEditImages(): void {
   if (count) count.textContent = `${editedTask.editImages.length} 张`;
   const list = element('editImageList');
   if (!list) return;
-  refuse('');
+  showRefusal('');
   const pictures = editedTask.editImages.map(image => (
     <Picture key={pictureKey(image)} image={image} insert={insert} retry={retryEditImage} remove={removeEditImage} />
   ));
@@ -232,7 +232,7 @@ export function openEditPromptModal(task?: VideoTaskRecord | null): void {
   placeCaretAtEnd(editor);
 }
 
-const BEFORE_NAMES = /^\s*主体\s*(?:[:：]|$)/;
+const SUBJECT_LINE = /^\s*主体\s*(?:[:：]|$)/;
 
 /** In a line of subjects, "小明=@小明" says no more than "@小明". */
 export function canonicalizeEditSubjectReferences(prompt: string, images: readonly { name?: string }[]): string {
@@ -246,7 +246,7 @@ export function canonicalizeEditSubjectReferences(prompt: string, images: readon
     );
   return prompt
     .split('\n')
-    .map(line => (BEFORE_NAMES.test(line) ? shorten(line) : line))
+    .map(line => (SUBJECT_LINE.test(line) ? shorten(line) : line))
     .join('\n');
 }
 
@@ -255,7 +255,7 @@ export async function sendEditedPromptAsReroll(): Promise<void> {
   const editor = root();
   if (!task || !editor) return;
   if ([...editedTask.editImages, ...editedTask.editMedia].some(({ status }) => status === 'uploading')) {
-    refuse('素材上传中，请等待上传完成后再发送');
+    showRefusal('素材上传中，请等待上传完成后再发送');
     return;
   }
   bindSubjects();
@@ -276,7 +276,7 @@ export async function sendEditedPromptAsReroll(): Promise<void> {
   });
   if (accepted === undefined || editedTask.activeEditTask !== task) return;
   if (accepted) closeModal(DIALOG);
-  else refuse('请等待当前任务结束后再重新生成');
+  else showRefusal('请等待当前任务结束后再重新生成');
 }
 
 let edits: ReturnType<typeof keepHistory> | undefined;

@@ -2,7 +2,7 @@
 import { messageOf } from '../../../rules/failure.ts';
 import { restorePromptHtml } from '../composer/editor.ts';
 import { choose, controls } from '../composer/project-draft.ts';
-import { composer, forgetReferences } from '../composer/state.ts';
+import { composer, markReferencesRemoved } from '../composer/state.ts';
 import { editor } from '../elements.ts';
 import { projectWorkspaceEnabled, requireGenerationProject } from '../project.ts';
 import { setStatus } from '../status-line.ts';
@@ -12,7 +12,7 @@ import { renderAutomationAudioBindings } from './captured.ts';
 /** Returns false if the task's references weren't recorded. The composer then keeps its own. */
 export function restoreTaskReferences(task: VideoTaskRecord): boolean {
   if (task.referencesRecorded === false) return false;
-  forgetReferences([...composer.images, ...composer.referenceMedia]);
+  markReferencesRemoved([...composer.images, ...composer.referenceMedia]);
   composer.set({
     images: (task.images ?? []).map(image => ({ ...image, status: image.status || 'ok' })),
     referenceMedia: (task.media ?? []).map(item => ({ ...item, status: item.status || 'ok' })),

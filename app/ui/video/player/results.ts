@@ -19,7 +19,7 @@ export const videoMediaErrorKind = (player: Pick<HTMLMediaElement, 'error'>): Me
   KINDS[player.error?.code ?? 0] ?? 'unknown';
 
 const USUAL_WAIT_S = 20;
-const WAITS = { shortest: 1_000, longest: 120_000 };
+const POLL_DELAY_MS = { shortest: 1_000, longest: 120_000 };
 
 /** The cloud is still preparing the video, so the task is polled again. */
 export function syncTaskToPendingVideoResult(taskId: string, seconds?: number): boolean {
@@ -31,7 +31,7 @@ export function syncTaskToPendingVideoResult(taskId: string, seconds?: number): 
     videoUrl: '',
     resultPending: true,
     error: '',
-    nextPollDelayMs: Math.min(WAITS.longest, Math.max(WAITS.shortest, (seconds || USUAL_WAIT_S) * 1000)),
+    nextPollDelayMs: Math.min(POLL_DELAY_MS.longest, Math.max(POLL_DELAY_MS.shortest, (seconds || USUAL_WAIT_S) * 1000)),
     pollFailureCount: 0,
     restorePending: false,
   });

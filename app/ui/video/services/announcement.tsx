@@ -167,7 +167,7 @@ export function dismissAnnouncement(read: boolean): void {
   element('announcementBtn')?.focus({ preventScroll: true });
 }
 
-function serve(owner: string): void {
+function switchAccount(owner: string): void {
   announcementState.owner = owner;
   announcementState.notice = null;
   close();
@@ -177,7 +177,7 @@ function serve(owner: string): void {
 export function syncAnnouncementAccount(): void {
   const owner = announcementOwner();
   if (owner === announcementState.owner) return;
-  serve(owner);
+  switchAccount(owner);
   if (owner) void loadAnnouncement();
 }
 
@@ -208,7 +208,7 @@ export function installAnnouncements(): void {
   window.addEventListener('focus', refreshAnnouncementWhenVisible);
   document.addEventListener('visibilitychange', refreshAnnouncementWhenVisible);
   onPageEvent(window, 'workspace:visibility', refreshAnnouncementWhenVisible);
-  onPageEvent(window, 'workspace:session-end', () => serve(''));
+  onPageEvent(window, 'workspace:session-end', () => switchAccount(''));
   window.addEventListener('storage', followOtherWindows);
   setInterval(refreshAnnouncementWhenVisible, EVERY_MS);
 }

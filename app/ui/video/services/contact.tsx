@@ -39,7 +39,7 @@ const CARDS = [
 ] as const;
 
 const MAX_AGE_MS = 24 * 60 * 60 * 1000;
-const AHEAD_MS = 60_000;
+const CLOCK_TOLERANCE_MS = 60_000;
 const RECENT_MS = 60_000;
 const LIMIT_MS = 10_000;
 const MAX_LENGTH = 700_000;
@@ -51,7 +51,7 @@ export const validCustomerServiceQr = (value: unknown): value is string =>
 export function validCustomerServiceCache(entry: unknown): entry is Cache {
   if (!isObject(entry)) return false;
   const age = Date.now() - Number(entry.checkedAt ?? Number.NaN);
-  const fresh = age >= -AHEAD_MS && age < MAX_AGE_MS;
+  const fresh = age >= -CLOCK_TOLERANCE_MS && age < MAX_AGE_MS;
   return fresh && validCustomerServiceQr(entry.serviceQr) && validCustomerServiceQr(entry.groupQr);
 }
 

@@ -36,7 +36,7 @@ function expiresSoon(row: JsonObject | undefined): boolean {
   return row?.status === 'succeeded' && left > 0 && left <= WARNING_MS;
 }
 
-function leadTo(tasks: readonly VideoTaskRecord[]): void {
+function openSaveDialog(tasks: readonly VideoTaskRecord[]): void {
   const target = tasks.find(task => ['error', 'missing'].includes(task.localResult?.state ?? '')) ?? tasks[0];
   if (!target) return;
   const versions = window.DaveduTaskVersions;
@@ -66,7 +66,7 @@ export function installExpiryNotice(): (taskId: string) => JsonObject | undefine
     const { length } = expiring();
     const look = () => {
       draw();
-      leadTo(expiring());
+      openSaveDialog(expiring());
     };
     const action = (
       <Button size="s" onClick={look}>

@@ -127,10 +127,10 @@ export const queuedTasksInOrder = (): VideoTaskRecord[] =>
     .filter(task => task.status === 'queued' && taskIsActive(task))
     .sort((a, b) => (a.queueSeq || 0) - (b.queueSeq || 0));
 
-let holdBegan = 0;
+let capacityWaitBegan = 0;
 /** How long the queue still waits for a full cloud. If the clock was set back, not at all: the end could be hours away. */
-export const capacityHold = (): number =>
-  Date.now() < holdBegan ? 0 : (submissionQueue.submissionCapacityUntil ?? 0) - Date.now();
+export const capacityWaitMs = (): number =>
+  Date.now() < capacityWaitBegan ? 0 : (submissionQueue.submissionCapacityUntil ?? 0) - Date.now();
 
 /** Safe to call at any time and from anywhere. */
 export function processTaskQueue(): void {
@@ -139,7 +139,7 @@ export function processTaskQueue(): void {
   if (taskList.taskStorageModuleUnavailable || taskList.taskClearInFlight || !key || taskList.taskStorageReadyKey !== key) return;
   // If storing has failed before, try again. Without it another page, or the next start, wouldn't find the waiting tasks.
   if (DaveduTaskRecordStore.failure(key)) persistTaskList();
-  const hold = capacityHold();
+  const hold = capacityWaitMs();
   if (hold > 0) {
     scheduleTaskQueue(hold);
     return;
@@ -177,11 +177,11 @@ export function scheduleTaskQueue(delay = Number.POSITIVE_INFINITY): void {
 }
 
 /** "任务 #12 已受理", or "任务已受理" for a task without number. */
-const said = (no: string, text: string) => (no ? `任务 #${no} ${text}` : `任务${text}`);
+const taskMessage = (no: string, text: string) => (no ? `任务 #${no} ${text}` : `任务${text}`);
 
 export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
   if (task?.status !== 'queued' || !taskIsActive(task)) return;
-  const wait = Math.max(capacityHold(), automationSubmissionDelay(task));
+  const wait = Math.max(capacityWaitMs(), automationSubmissionDelay(task));
   if (wait > 0) return scheduleTaskQueue(wait);
   if (task.automationReferences) submissionQueue.legacyTaskQueue.nextSubmissionAt = Date.now() + AUTOMATION_SPACING_MS;
   const generation = taskList.taskClearGeneration;
@@ -206,7 +206,7 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
   const isActive = () => taskIsActive(task, generation);
   try {
     // The answer is applied further down: an error while showing it must not make an accepted task look refused.
-    const outcome = await sendOwn(task).then(
+    const outcome = await sendIfOwned(task).then(
       result => () => applyResult(task, result, no),
       async (error: unknown) => {
         const obstacle = await obstacleBefore(task, error);
@@ -233,7 +233,7 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
 /** Finds what has kept a batch shot from being sent, if it wasn't the shot itself. */
 async function obstacleBefore(task: VideoTaskRecord, error: unknown): Promise<Obstacle | undefined> {
   const { taskId, generationFailed } = factsOf(error);
-  if (!batchIdOf(task) || taskId || generationFailed || isFull(error)) return undefined;
+  if (!batchIdOf(task) || taskId || generationFailed || isCapacityError(error)) return undefined;
   const obstacle = findObstacle(task, error);
   if (!isDerodoSubmissionTimeout(error)) return obstacle;
   // The request may have arrived, so the task is looked up and not put back. An obstacle still makes the run wait.
@@ -242,7 +242,7 @@ async function obstacleBefore(task: VideoTaskRecord, error: unknown): Promise<Ob
 }
 
 /** Sends the task, unless another page may have sent it. Then it is looked up like any task whose receipt is missing. */
-async function sendOwn(task: VideoTaskRecord): Promise<SubmissionResult> {
+async function sendIfOwned(task: VideoTaskRecord): Promise<SubmissionResult> {
   const wasClaimed = isClaimed(task);
   if ((await ownsTask(task)) && (wasClaimed || (await isUnsent(task)))) return submitDerodoTaskWithRecovery(task);
   throw new VideoFailure('任务正在另一页面提交', { submissionOutcomeUnknown: true });
@@ -286,10 +286,10 @@ function applyResult(task: VideoTaskRecord, result: SubmissionResult, no: string
   if (videoUrl) {
     const coverUrl = historyFindImageUrl(result.response, 'cover') || task.coverUrl || '';
     taskList.update(task, { status: 'succeed', error: '', videoUrl, coverUrl });
-    setStatusSuccess(said(no, '已完成'));
+    setStatusSuccess(taskMessage(no, '已完成'));
   } else {
     taskList.update(task, { status: 'processing', error: result.error ?? '' });
-    setStatus(said(no, result.reconciliationRequired ? '正在确认中，请稍候' : '已受理，可查询进度'));
+    setStatus(taskMessage(no, result.reconciliationRequired ? '正在确认中，请稍候' : '已受理，可查询进度'));
   }
   recordTaskRequest(task, result);
   persistTaskList();
@@ -314,14 +314,14 @@ function applyFailure(task: VideoTaskRecord, thrown: unknown, no: string, isActi
 
   if (isDerodoSubmissionTimeout(error)) {
     taskList.update(task, { status: 'reconciliation_required', success: false, error: RECEIPT_MISSING });
-    setStatus(said(no, '提交结果正在核对'));
+    setStatus(taskMessage(no, '提交结果正在核对'));
     persistTaskList();
     void recoverTaskSubmission(task, { automatic: true });
     return;
   }
   const text = messageOf(error, '任务提交失败');
   taskList.update(task, { status: 'submit_failed', success: false, error: text, id: no ? `失败 #${no}` : '失败' });
-  setStatus(said(no, `提交失败：${text}`), true);
+  setStatus(taskMessage(no, `提交失败：${text}`), true);
   persistTaskList();
 }
 
@@ -331,21 +331,21 @@ function putBack(task: VideoTaskRecord, notice: string, change: Partial<VideoTas
   setStatus(notice);
 }
 
-function isFull(error: unknown): boolean {
+function isCapacityError(error: unknown): boolean {
   const { status = 0, code = '', videoSubmitted } = factsOf(error);
   return [429, 503].includes(status) && videoSubmitted === false && CAPACITY_CODES.has(code);
 }
 
 /** If the cloud was too full to accept the task, puts it back into the queue and makes all others wait too. */
 export function deferCapacitySubmission(task: VideoTaskRecord, error: unknown): boolean {
-  if (!isFull(error)) return false;
+  if (!isCapacityError(error)) return false;
   const { retryAfterMs } = factsOf(error);
   const count = Math.min(MOST_CAPACITY_RETRIES, (task.capacityRetries ?? 0) + 1);
   // The random part keeps pages that were refused together from trying again at the same moment.
   const wait = Math.max(retryAfterMs || 5_000, backOff.capacity(count)) + Math.floor(Math.random() * 2_000);
-  submissionQueue.set({ submissionCapacityUntil: Date.now() + Math.max(capacityHold(), wait) });
-  holdBegan = Date.now();
+  submissionQueue.set({ submissionCapacityUntil: Date.now() + Math.max(capacityWaitMs(), wait) });
+  capacityWaitBegan = Date.now();
   putBack(task, '提交繁忙，正在排队重试，本次尚未受理', { capacityRetries: count });
-  scheduleTaskQueue(capacityHold());
+  scheduleTaskQueue(capacityWaitMs());
   return true;
 }

@@ -13,13 +13,13 @@ import { api } from '../request.ts';
 import { uniqueReferenceImages } from '../tasks/images.ts';
 import type { ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../tasks/record.ts';
 import { checkUploadedReferenceMedia, isReadTimeout, uploadedAddress, withPlainSlashes } from '../uploads/reference-read.ts';
-import { IMAGE_FORM, optimizeImageForUpload } from '../uploads/upload-image.ts';
+import { IMAGE_NORMALIZATION, optimizeImageForUpload } from '../uploads/upload-image.ts';
 
 const MIB = 1024 * 1024;
 const AT_A_TIME = 3;
-const PUBLICATION_MS = 600_000;
-const MOST_PUBLICATIONS = 128;
-const AUDIO_FORM = 'mp3-44100-stereo-192k-v1';
+const SHARED_UPLOAD_MS = 600_000;
+const MAX_SHARED_UPLOADS = 128;
+const AUDIO_NORMALIZATION = 'mp3-44100-stereo-192k-v1';
 
 type Kind = 'image' | 'audio' | 'video';
 const KINDS: Record<Kind, { label: string; maxBytes: number }> = {
@@ -79,13 +79,13 @@ function asRefusal(error: unknown, { item, index }: TaskReference, label: string
 /** The fields that an item takes over from an upload made for another task. */
 type Receipt = Pick<AnyItem, 'url' | 'status' | 'error' | 'imageNormalization' | 'audioNormalization' | 'mimeType'>;
 
-interface Publication {
+interface SharedUpload {
   expires: number;
   ready: boolean;
   receipt: Promise<Receipt>;
 }
 
-const publications = new Map<string, Publication>();
+const sharedUploads = new Map<string, SharedUpload>();
 let publisher = '';
 
 const addressOf = (item: AnyItem, type: string): string =>
@@ -112,13 +112,13 @@ export async function reusePreparedLibraryReference(task: VideoTaskRecord, refer
   const address = immutableAddress(item, type);
   if (!address) return prepareSingleTaskReference(reference);
 
-  if (publisher !== signedInName()) publications.clear();
+  if (publisher !== signedInName()) sharedUploads.clear();
   publisher = signedInName();
-  for (const [key, { expires }] of publications) if (expires <= Date.now()) publications.delete(key);
+  for (const [key, { expires }] of sharedUploads) if (expires <= Date.now()) sharedUploads.delete(key);
 
   const key = JSON.stringify([publisher, task.projectId, type, address]);
-  const forget = (one: Publication) => publications.get(key) === one && publications.delete(key);
-  const known = publications.get(key);
+  const forget = (one: SharedUpload) => sharedUploads.get(key) === one && sharedUploads.delete(key);
+  const known = sharedUploads.get(key);
   if (known) {
     const wasReady = known.ready;
     try {
@@ -133,15 +133,15 @@ export async function reusePreparedLibraryReference(task: VideoTaskRecord, refer
     }
   }
 
-  const made: Publication = {
-    expires: Date.now() + PUBLICATION_MS,
+  const made: SharedUpload = {
+    expires: Date.now() + SHARED_UPLOAD_MS,
     ready: false,
     receipt: prepareSingleTaskReference(reference).then(() => receiptOf(item)),
   };
-  publications.set(key, made);
-  for (const oldest of publications.keys()) {
-    if (publications.size <= MOST_PUBLICATIONS) break;
-    publications.delete(oldest);
+  sharedUploads.set(key, made);
+  for (const oldest of sharedUploads.keys()) {
+    if (sharedUploads.size <= MAX_SHARED_UPLOADS) break;
+    sharedUploads.delete(oldest);
   }
   try {
     await made.receipt;
@@ -182,7 +182,8 @@ async function prepare(item: AnyItem, type: Kind): Promise<void> {
   if (source === 'foreign') return;
 
   const normalised =
-    type === 'video' || (type === 'audio' ? item.audioNormalization === AUDIO_FORM : item.imageNormalization === IMAGE_FORM);
+    type === 'video' ||
+    (type === 'audio' ? item.audioNormalization === AUDIO_NORMALIZATION : item.imageNormalization === IMAGE_NORMALIZATION);
   if (source && !source.private && normalised) {
     try {
       await checkUploadedReferenceMedia(source.address, type);
@@ -268,7 +269,7 @@ async function upload(item: AnyItem, type: Kind, file: File): Promise<void> {
     originalFile: file,
     status: 'ok',
     error: '',
-    ...(type === 'image' && { imageNormalization: IMAGE_FORM }),
+    ...(type === 'image' && { imageNormalization: IMAGE_NORMALIZATION }),
     ...(type === 'audio' && {
       audioNormalization: reply.media?.audioNormalization ?? '',
       mimeType: reply.media?.mimeType || 'audio/mpeg',

@@ -30,9 +30,9 @@ import {
 import { lookupSubmission, recoverPendingTaskSubmissions } from './recovery.ts';
 import { attachSubmittedTaskIdentity, reconcileDuplicateTaskRecords } from './removal.ts';
 import {
-  learnStoredTasks,
+  readTasksOfOtherPages,
   loadStoredTaskIndex,
-  raiseTaskNumbers,
+  raiseNextTaskNumber,
   restoreNextStoredTaskBatch,
   restoreTaskDetailsOnce,
 } from './restore.ts';
@@ -108,7 +108,7 @@ const IDENTITY_WAIT_MS = 60_000;
 
 /** Asks the cloud for the task ids of submissions whose answer was lost. Their states come from the history's rows. */
 export async function reconcileTaskHistoryIdentities(): Promise<void> {
-  const current = sameWorld();
+  const current = sameAccountAndList();
   const now = Date.now();
   const waiting = taskList.tasks
     .filter(task => !task.parentTaskId && task.idempotencyKey && rulesFor(task).isAskedByKey)
@@ -130,7 +130,7 @@ export async function reconcileTaskHistoryIdentities(): Promise<void> {
 }
 
 /** Returns a check whether the account and the list are still the ones of this moment. */
-function sameWorld(): () => boolean {
+function sameAccountAndList(): () => boolean {
   const generation = taskList.taskClearGeneration;
   const owner = authState.user?.username;
   return () => taskList.taskClearGeneration === generation && authState.user?.username === owner;
@@ -362,7 +362,7 @@ function mergePage(rows: readonly HistoryRow[], bindings: LocalBindings, anchor:
   if (added.length) {
     const place = anchor ? taskList.tasks.indexOf(anchor) + 1 : 0;
     taskList.set({ tasks: taskList.tasks.toSpliced(place, 0, ...added) });
-    raiseTaskNumbers();
+    raiseNextTaskNumber();
   }
   if (taskList.tasks !== before) sortTasksByCreatedTime();
   if (changed || taskList.tasks !== before) {
@@ -395,7 +395,7 @@ export async function restoreServerTaskHistory(options: { silent?: boolean } = {
   reconcileDuplicateTaskRecords();
   const generation = taskList.taskClearGeneration;
   if (historySync.serverHistoryRestoreGeneration === generation) return;
-  const sameAccount = sameWorld();
+  const sameAccount = sameAccountAndList();
   const current = () => sameAccount() && !taskList.taskClearInFlight;
   historySync.set({ serverHistoryRestoreGeneration: generation, serverHistorySyncAt: Date.now() });
   // The periodic sync doesn't change the button, because a button that changes every few seconds would distract.
@@ -414,7 +414,7 @@ export async function restoreServerTaskHistory(options: { silent?: boolean } = {
       // First read what other pages have stored about these tasks. A card made from the row alone would lose its batch, and its
       // shot could be generated and paid for again.
       const unknown = isStoredElsewhere ? unknownNames(rows) : new Set<string>();
-      if (unknown.size) isStoredElsewhere = await learnStoredTasks(unknown);
+      if (unknown.size) isStoredElsewhere = await readTasksOfOtherPages(unknown);
       if (!current()) return;
       anchor = mergePage(rows, bindings, anchor);
       followRunningTasks();

@@ -62,7 +62,7 @@ async function lockedElsewhere(): Promise<Set<string>> {
 const LEAVING_MS = 500;
 
 /** The keys of the tasks that other pages are working on; null if the browser can't tell. */
-export async function keysElsewhere(): Promise<ReadonlySet<string> | null> {
+export async function keysOfOtherPages(): Promise<ReadonlySet<string> | null> {
   try {
     const keys = await lockedElsewhere();
     if (!keys.size) return keys;

@@ -250,11 +250,10 @@ function applyHistoryRow(task: VideoTaskRecord, row: JsonObject): 'succeeded' | 
 
 export const hasRestoringTasks = (): boolean => taskList.tasks.some(task => task.status === 'restoring' || task.restorePending);
 
-/** The words of older versions for a task that has ended. */
-const ENDED_BEFORE = new Set(['succeeded', 'success', 'completed', 'cancelled', 'canceled']);
+const LEGACY_ENDED_STATUSES = new Set(['succeeded', 'success', 'completed', 'cancelled', 'canceled']);
 
 /** Whether the cloud has to be asked about a stored task. Other tasks are shown as they are. */
 export function storedTaskNeedsRecovery(entry: { status?: unknown }): boolean {
   const status = statusWord(entry.status);
-  return !hasEnded({ status }) && !ENDED_BEFORE.has(status);
+  return !hasEnded({ status }) && !LEGACY_ENDED_STATUSES.has(status);
 }

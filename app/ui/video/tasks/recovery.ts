@@ -5,7 +5,7 @@ import { authState } from '../account/state.ts';
 import { factsOf } from '../failure.ts';
 import { taskIsActive } from './activity.ts';
 import { persistSubmittedTaskId, persistTaskList } from './entries.ts';
-import { keysElsewhere } from './ownership.ts';
+import { keysOfOtherPages } from './ownership.ts';
 import { pollAgain } from './polling.ts';
 import type { VideoTaskRecord } from './record.ts';
 import { attachSubmittedTaskIdentity } from './removal.ts';
@@ -30,8 +30,8 @@ export const submissionLookupTasks = new WeakSet<VideoTaskRecord>();
 
 const AT_A_TIME = 3;
 const LOOKUP_MS = 15_000;
-const GRACE_MS = 30_000;
-const CLOSABLE_MS = 86_400_000;
+const CLOSE_AFTER_MS = 30_000;
+const CLOSE_UNTIL_MS = 86_400_000;
 
 export const lookupSubmission = (key: string): Promise<VideoSubmissionLookup> =>
   authRequest(`/api/user/video-submission?key=${encodeURIComponent(key)}`, { timeoutMs: LOOKUP_MS });
@@ -91,12 +91,12 @@ export async function recoverTaskSubmission(task: VideoTaskRecord, options: { au
     if (!open()) return;
     const unknown = answer.state === 'not_found' && key.startsWith('web:');
     // Another page is about to send it, perhaps after a long preparation.
-    const elsewhere = unknown && (await keysElsewhere())?.has(key);
+    const elsewhere = unknown && (await keysOfOtherPages())?.has(key);
     if (!open()) return;
     if (elsewhere) return unsettled(RECEIPT_MISSING);
     const requestTime = requestTimeOf(task, key);
     const age = Date.now() - requestTime;
-    const isClosing = unknown && age >= GRACE_MS && age <= CLOSABLE_MS;
+    const isClosing = unknown && age >= CLOSE_AFTER_MS && age <= CLOSE_UNTIL_MS;
     if (isClosing) {
       // An unknown key proves nothing, because the request may still be on its way. So the cloud closes the key: it then refuses
       // a late request, or returns the task if there is one by now.

@@ -15,7 +15,7 @@ import {
 import { replacedTasksKey, taskRecordsStorageKey, taskStorageKey } from './keys.ts';
 import { displayTaskNo } from './numbers.ts';
 import { sortTasksByCreatedTime } from './order.ts';
-import { claimTask, isClaimed, keysElsewhere } from './ownership.ts';
+import { claimTask, isClaimed, keysOfOtherPages } from './ownership.ts';
 import { detailOf, dropDeletedTask, pollTaskUntilDone, reconcileTaskQueryError } from './polling.ts';
 import {
   hasRestoringTasks,
@@ -87,7 +87,7 @@ export function loadStoredTaskIndex(): boolean | Promise<boolean> {
     try {
       // Ask for the locks before reading the list. If another page finishes a task between the two, the task is looked up once
       // more. In the other order, it would look interrupted.
-      const elsewhere = await keysElsewhere();
+      const elsewhere = await keysOfOtherPages();
       const keys = [key, taskRecordsStorageKey(), replacedTasksKey()];
       await Promise.all(keys.map(name => DaveduTaskRecordStore.ready(name)));
       if (!current()) return false;
@@ -121,7 +121,7 @@ export const ensureStoredTaskIndex = (): boolean | Promise<boolean> =>
 // ---- Cards, a few at a time
 
 /** Adds cards for the next stored entries, at the end of the list. */
-function takeNextEntries(count = TASK_RESTORE_BATCH_SIZE): VideoTaskRecord[] {
+function addNextCards(count = TASK_RESTORE_BATCH_SIZE): VideoTaskRecord[] {
   const start = taskList.storedTaskLoadedCount;
   const entries = taskList.storedTaskEntries.slice(start, start + count);
   taskList.set({ storedTaskLoadedCount: start + entries.length });
@@ -139,7 +139,7 @@ function takeNextEntries(count = TASK_RESTORE_BATCH_SIZE): VideoTaskRecord[] {
 }
 
 /** New tasks take numbers above all that are in use. */
-export function raiseTaskNumbers(): void {
+export function raiseNextTaskNumber(): void {
   for (const task of taskList.tasks) {
     taskList.set({
       nextTaskNo: Math.max(taskList.nextTaskNo, Number(/^\d+/.exec(displayTaskNo(task))?.[0] ?? 0)),
@@ -154,11 +154,11 @@ export async function restoreNextStoredTaskBatch(): Promise<void> {
   const generation = taskList.taskClearGeneration;
   taskList.set({ taskRestoreBatchRunning: true });
   try {
-    const placeholders = takeNextEntries();
+    const placeholders = addNextCards();
     if (!placeholders.length) return;
     // Show videos that are saved on this computer at once, without waiting for the cloud.
     void taskVersions()?.poll?.(true);
-    raiseTaskNumbers();
+    raiseNextTaskNumber();
     sortTasksByCreatedTime();
     persistTaskList();
     // A queued task was never sent, so the queue continues with it.
@@ -177,7 +177,7 @@ export async function restoreNextStoredTaskBatch(): Promise<void> {
 /** Returns the wanted tasks that other pages have stored since this page read the list. Also updates cards of waiting shots. */
 async function newEntries(isWanted: (entry: StoredTaskEntry) => boolean): Promise<StoredTaskEntry[]> {
   const [key, generation] = [taskStorageKey(), taskList.taskClearGeneration];
-  const elsewhere = await keysElsewhere();
+  const elsewhere = await keysOfOtherPages();
   await flushTaskPersistence().catch(() => undefined);
   const text = await DaveduTaskRecordStore.newest(key);
   if (taskStorageKey() !== key || taskList.taskClearGeneration !== generation) return [];
@@ -203,7 +203,7 @@ async function newEntries(isWanted: (entry: StoredTaskEntry) => boolean): Promis
  * Reads what other pages have stored about the tasks with these ids or keys, because the cloud knows less about them. Returns
  * whether there was anything.
  */
-export async function learnStoredTasks(names: ReadonlySet<string>): Promise<boolean> {
+export async function readTasksOfOtherPages(names: ReadonlySet<string>): Promise<boolean> {
   const added = await newEntries(entry => names.has(entry.parentTaskId) || names.has(entry.idempotencyKey));
   if (added.length) taskList.set({ storedTaskEntries: [...taskList.storedTaskEntries, ...added] });
   return added.length > 0;
@@ -229,8 +229,8 @@ export async function readShotsOfOtherPages(): Promise<void> {
   if (!now.length) return;
   const later = known.filter(entry => !now.includes(entry));
   taskList.set({ storedTaskEntries: [...taskList.storedTaskEntries.slice(0, start), ...now, ...later] });
-  const cards = takeNextEntries(now.length);
-  raiseTaskNumbers();
+  const cards = addNextCards(now.length);
+  raiseNextTaskNumber();
   sortTasksByCreatedTime();
   persistTaskList();
   // The batch may already be running in this page. Without this signal, nothing would send the waiting shot.

@@ -2,12 +2,12 @@ import { dataAddress } from '../../kit/media/picture.ts';
 import { VideoFailure } from '../failure.ts';
 
 /** Marks a picture that `optimizeImageForUpload` has prepared. */
-export const IMAGE_FORM = '300-2048-ratio-v2';
+export const IMAGE_NORMALIZATION = '300-2048-ratio-v2';
 
-const SHORTEST = 300;
-const LONGEST = 2048;
+const MIN_SIDE_PX = 300;
+const MAX_SIDE_PX = 2048;
 /** Types that the generation service reads as they are. */
-const PLAIN = new Set(['image/png', 'image/jpeg', 'image/webp']);
+const ACCEPTED_TYPES = new Set(['image/png', 'image/jpeg', 'image/webp']);
 
 const isDrawing = ({ type, name }: File) => type === 'image/svg+xml' || /\.svg$/i.test(name);
 
@@ -19,7 +19,7 @@ async function rasterize(file: File): Promise<ImageBitmap> {
   const drawing = new Image();
   drawing.src = await dataAddress(new Blob([file], { type: 'image/svg+xml' }));
   await drawing.decode();
-  const scale = LONGEST / Math.max(drawing.naturalWidth, drawing.naturalHeight);
+  const scale = MAX_SIDE_PX / Math.max(drawing.naturalWidth, drawing.naturalHeight);
   const canvas = new OffscreenCanvas(Math.round(drawing.naturalWidth * scale), Math.round(drawing.naturalHeight * scale));
   canvas.getContext('2d')?.drawImage(drawing, 0, 0, canvas.width, canvas.height);
   return canvas.transferToImageBitmap();
@@ -38,9 +38,9 @@ export async function optimizeImageForUpload(file: File): Promise<File> {
   }
   try {
     const { width, height } = picture;
-    const enlarge = Math.max(1, SHORTEST / Math.min(width, height));
-    const scale = Math.min(enlarge, LONGEST / Math.max(width, height));
-    if (scale === 1 && PLAIN.has(file.type)) return file;
+    const enlarge = Math.max(1, MIN_SIDE_PX / Math.min(width, height));
+    const scale = Math.min(enlarge, MAX_SIDE_PX / Math.max(width, height));
+    if (scale === 1 && ACCEPTED_TYPES.has(file.type)) return file;
     const canvas = new OffscreenCanvas(Math.max(1, Math.round(width * scale)), Math.max(1, Math.round(height * scale)));
     const pen = canvas.getContext('2d');
     if (!pen) throw new VideoFailure('图片处理失败，请重试');

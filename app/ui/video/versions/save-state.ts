@@ -6,7 +6,7 @@ import { cleanTaskNo } from '../../../rules/work-numbers.ts';
 import { onLibraryChange } from '../../kit/assets/library-signal.ts';
 import { localMode } from '../../kit/desktop.ts';
 import { inView, poll } from '../../kit/page/visible.ts';
-import { ownWords, request, RequestFailure } from '../../kit/request.ts';
+import { messageInReply, request, RequestFailure } from '../../kit/request.ts';
 import { capture, owner } from '../../kit/scope.ts';
 import { inPortions, SAVED_FILES } from '../../kit/trash.ts';
 import { persistTaskList } from '../tasks/entries.ts';
@@ -24,7 +24,7 @@ const MOST_LOOKS = 12;
 export const RESULTS = '/api/desktop-local/project-results';
 
 export const actOnFiles = <Reply>(path: string, json: object): Promise<Reply> =>
-  request<Reply>(path, { method: 'POST', json, owner: stringOf(owner()), message: ownWords, fallback: '文件操作失败' });
+  request<Reply>(path, { method: 'POST', json, owner: stringOf(owner()), message: messageInReply, fallback: '文件操作失败' });
 
 // ---- Reading
 
@@ -61,7 +61,7 @@ const ON_ITS_WAY = new Set(['waiting', 'queued', 'saving']);
  * Returns true if the task's card may have to change. `failure` says why the desktop can't write its records. Then a finished
  * video isn't being saved, even if its row says so.
  */
-function take(task: VideoTaskRecord, row: LocalResult, failure = ''): boolean {
+function applyRow(task: VideoTaskRecord, row: LocalResult, failure = ''): boolean {
   const saved = recordOf(row);
   if (failure && isFinished(task) && ON_ITS_WAY.has(stringOf(saved.state)))
     Object.assign(saved, { state: 'error', error: failure });
@@ -91,12 +91,12 @@ function missingNumbers(rows: ReadonlyMap<string, LocalResult>): { taskId: strin
 const LIBRARY_AWAY = 503;
 
 /** Shows the failure on every video that should be saved, even if it finished after the library was last read. */
-function takeFailure(failure: string): void {
+function showSaveFailure(failure: string): void {
   let changed = false;
   for (const task of taskList.tasks) {
     const { localId, parentTaskId: taskId, projectId } = task;
     const row = task.localResult ?? (localId && isFinished(task) ? { taskId, projectId, state: 'waiting' } : null);
-    if (row) changed = take(task, row, failure) || changed;
+    if (row) changed = applyRow(task, row, failure) || changed;
   }
   if (changed) taskList.changed();
 }
@@ -105,10 +105,10 @@ async function read(): Promise<void> {
   const account = owner();
   if (!localMode() || typeof account !== 'string' || !account) return;
   const scope = capture(owner);
-  const options = { owner: account, timeoutMs: READ_MS, message: ownWords };
+  const options = { owner: account, timeoutMs: READ_MS, message: messageInReply };
   const reply = await request<{ owner?: string; results?: LocalResult[]; saveFailure?: string }>(RESULTS, options).catch(
     error => {
-      if (scope.current() && error instanceof RequestFailure && error.status === LIBRARY_AWAY) takeFailure(error.message);
+      if (scope.current() && error instanceof RequestFailure && error.status === LIBRARY_AWAY) showSaveFailure(error.message);
       throw error;
     },
   );
@@ -133,7 +133,7 @@ async function read(): Promise<void> {
       task.projectId = row.projectId;
       adopted = true;
     }
-    if (task.projectId === row.projectId) changed = take(task, row, reply.saveFailure) || changed;
+    if (task.projectId === row.projectId) changed = applyRow(task, row, reply.saveFailure) || changed;
   }
   if (adopted) persistTaskList();
   if (adopted || changed) taskList.changed();

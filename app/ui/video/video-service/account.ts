@@ -16,7 +16,7 @@ export function account(owner: string): void {
 }
 
 /** The result of a wait, for the same account. */
-export async function owned<T>(owner: string, work: Promise<T>): Promise<T> {
+export async function whileSignedIn<T>(owner: string, work: Promise<T>): Promise<T> {
   const result = await work;
   account(owner);
   return result;
@@ -29,7 +29,7 @@ export async function waitWhile(waiting: () => boolean, mostMs: number): Promise
 
 /** A caller may come while the page is still finding out who is signed in. */
 export const ready = (owner: string): Promise<void> =>
-  owned(
+  whileSignedIn(
     owner,
     waitWhile(() => document.documentElement.classList.contains('auth-checking'), SIGN_IN_MS),
   );
@@ -40,7 +40,7 @@ export const ownerHeader = (owner: string) => ({ 'X-Workspace-Owner': encodeURIC
 export async function ownedRequest<T = Record<string, unknown>>(owner: string, path: string, body?: object): Promise<T> {
   account(owner);
   const options = { headers: ownerHeader(owner), ...(body && { method: 'POST', body: JSON.stringify(body) }) };
-  return owned(owner, authRequest<T>(path, options));
+  return whileSignedIn(owner, authRequest<T>(path, options));
 }
 
 /** Asks the cloud, because this page may not know yet that another account has signed in. */

@@ -8,7 +8,7 @@ import { modelBillingModeFor, modelCapabilitiesFor } from '../models/catalog.ts'
 import { modelDurationsFor, modelRatiosFor, modelResolutionFor, modelUnitPriceFor } from '../models/checks.ts';
 import { loadDerodoModels } from '../models/loading.ts';
 import { videoModels } from '../models/state.ts';
-import { owned, ready, refused } from './account.ts';
+import { whileSignedIn, ready, refused } from './account.ts';
 
 export const listedModelIds = (): string[] =>
   [...(element('derodoModel')?.options ?? [])].map(option => option.value).filter(Boolean);
@@ -41,7 +41,7 @@ export function serviceModel(id: string): VideoServiceModel {
 
 export async function videoServiceCatalog(owner: string): Promise<VideoCatalog> {
   await ready(owner);
-  await owned(owner, loadDerodoModels({ silent: true, checkOnly: true, waitForAll: true }));
+  await whileSignedIn(owner, loadDerodoModels({ silent: true, checkOnly: true, waitForAll: true }));
   const models = listedModelIds().map(serviceModel);
   if (videoModels.modelLoadError && !models.some(model => model.catalogStatus === 'ready'))
     throw refused(`视频模型读取失败：${videoModels.modelLoadError}`, 503);

@@ -16,7 +16,7 @@ import {
 } from '../tasks/query.ts';
 import type { ReferenceMediaItem, VideoTaskRecord } from '../tasks/record.ts';
 import { derodoVideoUrl } from '../tasks/video-address.ts';
-import { account, owned, ownedRequest, ownerHeader, ready, refused, requireSession } from './account.ts';
+import { account, whileSignedIn, ownedRequest, ownerHeader, ready, refused, requireSession } from './account.ts';
 import { uploadReference } from './upload.ts';
 
 type Service = WorkflowVideoService;
@@ -24,7 +24,7 @@ type Service = WorkflowVideoService;
 const KINDS: readonly string[] = ['image', 'video', 'audio'];
 const SUCCESS = new Set(['SUCCEEDED', 'SUCCESS', 'COMPLETED']);
 const PENDING_MS = 20_000;
-const KEPT_MS = 30_000;
+const LOCAL_VIDEO_TIMEOUT_MS = 30_000;
 const USUAL_WAIT_S = 10;
 const LONGEST_WAIT_MS = 120_000;
 
@@ -78,16 +78,16 @@ export const submit: Service['submit'] = async (request, { owner, projectId }, {
     if (messageOf(error) === derodoReconciliationMessage({ reconciliation_required: true })) return null;
     throw error;
   });
-  const result = await owned(owner, sent);
+  const result = await whileSignedIn(owner, sent);
   return { taskId: result?.task_id || result?.id || '' };
 };
 
 /** Looks for a video that the cloud no longer has: if it is on this computer, the library serves it at the task's address. */
-async function keptVideo(owner: string, taskId: string): ReturnType<Service['poll']> {
+async function findLocalVideo(owner: string, taskId: string): ReturnType<Service['poll']> {
   const videoUrl = resourcePath({ kind: 'userVideo', id: taskId });
   const headers = { ...ownerHeader(owner), Range: 'bytes=0-63' };
-  const signal = AbortSignal.timeout(KEPT_MS);
-  const reply = await owned(owner, fetch(videoUrl, { headers, cache: 'no-store', signal }));
+  const signal = AbortSignal.timeout(LOCAL_VIDEO_TIMEOUT_MS);
+  const reply = await whileSignedIn(owner, fetch(videoUrl, { headers, cache: 'no-store', signal }));
   if (reply.status === 404 || reply.status === 410) {
     const refusal = objectOf(await reply.json().catch(() => null));
     // The video was saved here, but its project's disk may be disconnected. It plays again once the disk is back.
@@ -104,8 +104,8 @@ export const poll: Service['poll'] = async (taskId, { owner }) => {
     if (factsOf(error).status === 410) return null;
     throw error;
   });
-  const answer = await owned(owner, query);
-  if (!answer || archivedOutcome(answer) === 'succeed') return keptVideo(owner, taskId);
+  const answer = await whileSignedIn(owner, query);
+  if (!answer || archivedOutcome(answer) === 'succeed') return findLocalVideo(owner, taskId);
   if (answer.reconciliation_required || answer.result_pending || answer.resultPending || answer.code === 'video_result_pending')
     return { state: 'processing', retryAfterMs: PENDING_MS };
   const status = stringOf(fieldOf(answer, 'status', 'generation_status')).toUpperCase();

@@ -10,7 +10,7 @@ import { isVersionedContent } from '../../kit/media/continuity-media.ts';
 import { readStoredTaskEntries } from '../tasks/entries.ts';
 import { historySync } from '../tasks/history-sync.ts';
 import { taskList } from '../tasks/state.ts';
-import { owned, ownedRequest, ownerHeader, ready, refused, waitWhile } from './account.ts';
+import { whileSignedIn, ownedRequest, ownerHeader, ready, refused, waitWhile } from './account.ts';
 import { readAsset } from './runs.ts';
 
 type Service = WorkflowVideoService;
@@ -31,7 +31,7 @@ export const projectVideos: Service['projectVideos'] = async (owner, projectId) 
     const restored = new Set(taskList.tasks.filter(task => !task.restorePending).map(task => task.parentTaskId));
     return stored().some(entry => !entry.localOnly && !restored.has(entry.parentTaskId));
   };
-  await owned(owner, waitWhile(isRestoring, RESTORE_MS));
+  await whileSignedIn(owner, waitWhile(isRestoring, RESTORE_MS));
   const tasks = [...stored(), ...taskList.tasks.filter(task => task.projectId === projectId)];
   const latest = new Map(tasks.map(task => [task.parentTaskId ?? '', task]));
   return [...latest]
@@ -50,9 +50,9 @@ export const projectVideos: Service['projectVideos'] = async (owner, projectId) 
 export const downloadCanvas: Service['downloadCanvas'] = async (taskId, { owner }) => {
   await ready(owner);
   const options = { headers: ownerHeader(owner), signal: AbortSignal.timeout(DOWNLOAD_MS) };
-  const reply = await owned(owner, fetch(`/api/user/tasks/${encodeURIComponent(taskId)}/content`, options));
+  const reply = await whileSignedIn(owner, fetch(`/api/user/tasks/${encodeURIComponent(taskId)}/content`, options));
   if (!reply.ok) throw refused('视频暂时无法下载，正在重试', reply.status);
-  const video = await owned(owner, reply.blob());
+  const video = await whileSignedIn(owner, reply.blob());
   if (!video.size || !video.type.startsWith('video/')) throw refused('视频文件尚未就绪', 502);
   return video;
 };
@@ -94,7 +94,7 @@ async function archiveInCloud(job: WorkflowVideoJob, run: WorkflowVideoRun): Pro
   });
   const video = await projectVideo(run, stringOf(objectOf(asset).id));
   const readBack = isReadable(video.dataUrl).catch(() => false);
-  if (!(await owned(run.owner, readBack))) throw refused('视频文件暂时无法回读，稍后继续保存确认', 502);
+  if (!(await whileSignedIn(run.owner, readBack))) throw refused('视频文件暂时无法回读，稍后继续保存确认', 502);
   return video;
 }
 

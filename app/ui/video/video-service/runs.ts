@@ -12,7 +12,7 @@ import { installPackageCache } from '../../kit/projects/package-cache.ts';
 import { assetToFile } from '../assets/asset-file.ts';
 import { factsOf } from '../failure.ts';
 import { validateTaskModelCatalog, validateTaskReferenceCapabilities } from '../models/checks.ts';
-import { account, owned, ownedRequest, ready, refused, requireSession } from './account.ts';
+import { account, whileSignedIn, ownedRequest, ready, refused, requireSession } from './account.ts';
 import { serviceModel, videoServiceCatalog } from './catalog.ts';
 import { uploadReference } from './upload.ts';
 
@@ -42,7 +42,7 @@ export const verify: Service['verify'] = async run => {
     const { maxImages, requiresMedia } = validateVideoSettings(nextVideoSettings(run, job), catalog.models, job);
     const { error } = relayDependency(run, job);
     if (error) throw refused(error);
-    for (const voice of job.shot?.voices ?? []) await owned(owner, readCharacterAudio(voice, owner, projectId));
+    for (const voice of job.shot?.voices ?? []) await whileSignedIn(owner, readCharacterAudio(voice, owner, projectId));
     if (maxImages !== null && job.refs.length > maxImages) throw refused(`第 ${job.index} 段超过模型参考图上限 ${maxImages} 张`);
     if (requiresMedia && !job.refs.length && !job.shot?.continuityFrom)
       throw refused(`第 ${job.index} 段缺少此模型要求的参考图片`);

@@ -1,8 +1,8 @@
 import { objectOf, stringOf } from '../../../rules/records.ts';
 import type { ReferenceKind, VideoReference } from '../../../rules/workflow/video-run.ts';
 import { api } from '../request.ts';
-import { IMAGE_FORM, optimizeImageForUpload } from '../uploads/upload-image.ts';
-import { account, owned, refused } from './account.ts';
+import { IMAGE_NORMALIZATION, optimizeImageForUpload } from '../uploads/upload-image.ts';
+import { account, whileSignedIn, refused } from './account.ts';
 
 /** Uploads a file in the form that a submission needs. `noAddress` is the error's text if the upload gives no address. */
 export async function uploadReference(
@@ -13,12 +13,12 @@ export async function uploadReference(
 ): Promise<Omit<VideoReference, 'id' | 'name'>> {
   account(owner);
   const isImage = type === 'image';
-  const file = isImage ? await owned(owner, optimizeImageForUpload(original)) : original;
+  const file = isImage ? await whileSignedIn(owner, optimizeImageForUpload(original)) : original;
   const body = new FormData();
   body.set('file', file, original.name);
   body.set('originalName', original.name);
   if (!isImage) body.set('mediaType', type);
-  const reply = await owned(owner, api(isImage ? '/api/upload-image' : '/api/upload-media', { method: 'POST', body }));
+  const reply = await whileSignedIn(owner, api(isImage ? '/api/upload-image' : '/api/upload-media', { method: 'POST', body }));
   const item = objectOf(isImage ? reply.image : reply.media);
   const url = stringOf(item.url);
   if (!/^https?:\/\//i.test(url)) throw refused(noAddress, 502);
@@ -28,6 +28,6 @@ export async function uploadReference(
     status: 'ok',
     contentType: stringOf(item.mimeType) || file.type,
     audioNormalization: stringOf(item.audioNormalization),
-    ...(isImage && { imageNormalization: IMAGE_FORM }),
+    ...(isImage && { imageNormalization: IMAGE_NORMALIZATION }),
   };
 }

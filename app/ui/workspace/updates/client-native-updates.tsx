@@ -15,8 +15,7 @@ import { hasOpenDialog, playsMedia } from './attention.ts';
 import { Notes, openInBrowser } from './update-dialog.tsx';
 
 const POLL_MS = 3000;
-/** After typing or pressing something, the user isn't interrupted for this long. */
-const REST_MS = 1500;
+const QUIET_AFTER_INPUT_MS = 1500;
 const MIB = 1_048_576;
 
 /** What the updater reports. It may be older or newer than these pages, so every member may be missing. */
@@ -270,7 +269,7 @@ export function createNativeUpdateView({ bridge, info, button, pollMs = POLL_MS 
       for (const event of ['input', 'keydown', 'pointerdown'])
         page.addEventListener(event, () => (lastInput = Date.now()), { capture: true, passive: true });
     }
-    if (document.hidden || Date.now() - lastInput < REST_MS) return false;
+    if (document.hidden || Date.now() - lastInput < QUIET_AFTER_INPUT_MS) return false;
     return !pages.some(page => hasOpenDialog(page) || playsMedia(page));
   }
 

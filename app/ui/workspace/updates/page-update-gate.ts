@@ -9,7 +9,7 @@ const LOOK_EVERY_MS = 1000;
 const INPUTS = ['pointerdown', 'keydown', 'input', 'change'];
 const SETTINGS = 'select, input:is([type="radio"], [type="checkbox"], [type="number"])';
 /** The browser reports this as an error, but nothing is wrong: it delivers the next sizes one frame later. */
-const LATE_SIZES = /^ResizeObserver loop/;
+const HARMLESS_ERROR = /^ResizeObserver loop/;
 
 const isDocumentation = ({ location }: Window) => /^\/api-docs(\.html)?\/?$/.test(location.pathname);
 
@@ -30,7 +30,7 @@ export function createUiUpdateGate(host: Window): UiUpdateGate {
     };
     for (const type of INPUTS) document.addEventListener(type, touched, true);
     page.addEventListener('error', ({ message }) => {
-      if (!LATE_SIZES.test(message)) failed = true;
+      if (!HARMLESS_ERROR.test(message)) failed = true;
     });
     page.addEventListener('unhandledrejection', () => {
       failed = true;

@@ -4,7 +4,7 @@ import type { RestartCheck, RestartOptions, UpdateRestartGate } from '../../kit/
 import { eachFrame } from '../../kit/frames.ts';
 
 /** One page as it was when it was asked. */
-interface Asked {
+interface PageSnapshot {
   window: Window;
   document: Document;
   body: HTMLElement;
@@ -62,7 +62,7 @@ export function createRestartChecks(host: Window): UpdateRestartGate {
   const locks = new Map<HTMLElement, boolean>();
   let epoch = 0;
   let attempt: Promise<true> | null = null;
-  let prepared: { pages: readonly Asked[]; options: RestartOptions } | null = null;
+  let prepared: { pages: readonly PageSnapshot[]; options: RestartOptions } | null = null;
 
   function watch(document: Document): void {
     if (watched.has(document)) return;
@@ -76,8 +76,8 @@ export function createRestartChecks(host: Window): UpdateRestartGate {
   }
 
   /** Every page that is open, from the outermost on. */
-  function pages(): Asked[] {
-    const found: Asked[] = [];
+  function pages(): PageSnapshot[] {
+    const found: PageSnapshot[] = [];
     const visit = (window: Window) => {
       const { document } = window;
       if (document.readyState !== 'complete' || !document.body) refuse('loading');
@@ -97,10 +97,10 @@ export function createRestartChecks(host: Window): UpdateRestartGate {
   }
 
   /** Called after every wait. An answer is valid only while the same pages are open and still locked. */
-  function assertSame(asked: readonly Asked[], ticket: number): void {
+  function assertSame(asked: readonly PageSnapshot[], ticket: number): void {
     if (ticket !== epoch) refuse('cancelled');
     const now = pages();
-    const same = (one: Asked, other: Asked | undefined) =>
+    const same = (one: PageSnapshot, other: PageSnapshot | undefined) =>
       one.window === other?.window &&
       one.document === other.document &&
       one.body === other.body &&
@@ -113,7 +113,7 @@ export function createRestartChecks(host: Window): UpdateRestartGate {
   }
 
   /** For pages without their own check: looks for unsaved input in their forms. */
-  function checkForms({ document }: Asked, { discardUnsaved }: RestartOptions): void {
+  function checkForms({ document }: PageSnapshot, { discardUnsaved }: RestartOptions): void {
     if (outsideUpdates(document, '[aria-busy="true"]').length) refuse('busy');
     if (discardUnsaved) return;
     const open = (selector: string) =>
@@ -122,7 +122,7 @@ export function createRestartChecks(host: Window): UpdateRestartGate {
     if (open(EDITORS).some(isFilled)) refuse('filled');
   }
 
-  async function check(asked: readonly Asked[], ticket: number, options: RestartOptions): Promise<void> {
+  async function check(asked: readonly PageSnapshot[], ticket: number, options: RestartOptions): Promise<void> {
     for (const page of asked) {
       assertSame(asked, ticket);
       if (!options.discardUnsaved && editsInDialog(page.document)) refuse('dialog');

@@ -34,7 +34,7 @@ interface ListProps extends Props {
 }
 
 /** A button that starts an operation. It is disabled while one is running. */
-function Task({ center, disabled, ...button }: Props & ButtonProps): VNode {
+function OperationButton({ center, disabled, ...button }: Props & ButtonProps): VNode {
   return <Button size="s" {...button} data-mutation="" disabled={center.session.busy || disabled} />;
 }
 
@@ -59,9 +59,14 @@ function More({ center, close }: Props & { close(): void }): VNode {
         />
         <Filter label="本地文件分类" value={filters.tab} choices={FILE_TABS} onChange={tab => center.showTab(tab)} />
         {(filters.tab === 'all' || filters.tab === 'pending') && (
-          <Task center={center} class="end" disabled={!selection.size} onClick={() => void center.keep([...selection])}>
+          <OperationButton
+            center={center}
+            class="end"
+            disabled={!selection.size}
+            onClick={() => void center.keep([...selection])}
+          >
             加入资产库
-          </Task>
+          </OperationButton>
         )}
       </div>
       <details class="fold">
@@ -74,11 +79,11 @@ function More({ center, close }: Props & { close(): void }): VNode {
           <p class="one-line" title={snapshot?.folder}>
             {snapshot?.folder || '没有本地文件目录'}
           </p>
-          <Task center={center} onClick={() => void center.openFolder()}>
+          <OperationButton center={center} onClick={() => void center.openFolder()}>
             打开原文件目录
-          </Task>
+          </OperationButton>
           <p>需要以前的云端素材时，可主动选择导入。</p>
-          <Task
+          <OperationButton
             center={center}
             onClick={() => {
               close();
@@ -86,7 +91,7 @@ function More({ center, close }: Props & { close(): void }): VNode {
             }}
           >
             导入历史云端素材
-          </Task>
+          </OperationButton>
         </div>
       </details>
     </section>
@@ -109,9 +114,9 @@ function Filters({ center }: Props): VNode {
         />
       </div>
       <Select label="按项目筛选" value={filters.project} options={projects} onChange={project => center.filter({ project })} />
-      <Task center={center} kind="quiet" size={undefined} onClick={() => void center.reload()}>
+      <OperationButton center={center} kind="quiet" size={undefined} onClick={() => void center.reload()}>
         刷新列表
-      </Task>
+      </OperationButton>
       <span class="end muted number works-count">{snapshot && `显示 ${shown.length} 份`}</span>
     </div>
   );
@@ -135,18 +140,18 @@ function Bulk({ center }: Props): VNode {
         </Checkbox>
         <span class="hint number works-selected">{size ? `已选择 ${size} 份` : '选择文件后可批量操作'}</span>
         {isOrdered && (
-          <Task {...forSelection} kind="primary" icon="scissors" onClick={() => void center.sendToJianying()}>
+          <OperationButton {...forSelection} kind="primary" icon="scissors" onClick={() => void center.sendToJianying()}>
             一键导入剪映
-          </Task>
+          </OperationButton>
         )}
         {filters.tab === 'cloud' ? (
-          <Task {...forSelection} kind="primary" onClick={() => void center.migrate([...selection])}>
+          <OperationButton {...forSelection} kind="primary" onClick={() => void center.migrate([...selection])}>
             导入所选到本机
-          </Task>
+          </OperationButton>
         ) : (
-          <Task {...forSelection} kind="quiet" class="removes" onClick={() => void center.trash([...selection])}>
+          <OperationButton {...forSelection} kind="quiet" class="removes" onClick={() => void center.trash([...selection])}>
             删除所选
-          </Task>
+          </OperationButton>
         )}
       </div>
       {isOrdered && (
@@ -166,9 +171,9 @@ function Message({ center }: Props): VNode {
         {busy && <span class="turning" aria-hidden="true" />}
         <p role="status">{status.text}</p>
         {status.error && retryAction && (
-          <Task center={center} onClick={() => void session.retryAction?.()}>
+          <OperationButton center={center} onClick={() => void session.retryAction?.()}>
             {groups.length && groups.every(({ inUse }) => inUse) ? '重新确认删除' : '重试'}
-          </Task>
+          </OperationButton>
         )}
       </div>
       {groups.some(({ inUse }) => inUse) && (

@@ -8,7 +8,7 @@ import { controlsOf, done, failed } from '../../forms/controls.tsx';
 import type { AdminConsole } from '../../frame/console.ts';
 import { Fold, type Message, openConsoleDialog, StatusLine, submitting } from '../../frame/parts.tsx';
 import { request } from '../../frame/request.ts';
-import { providerPath, takeProvider } from '../catalog.ts';
+import { providerPath, updateProviderList } from '../catalog.ts';
 import { KeyUsageCard, type ProviderKeyStats, statsStatus } from './key-usage.tsx';
 import { createRotation } from './rotation.tsx';
 import { createStandbyKeys } from './standby.tsx';
@@ -72,7 +72,7 @@ export function openProviderKeyStats(admin: AdminConsole, provider: UpstreamProv
     try {
       const json = { apiKey: form.newKey, revision };
       const { api } = await request<{ api: UpstreamProvider }>(providerPath(provider, '/replace-key'), { method: 'PUT', json });
-      takeProvider(admin, api);
+      updateProviderList(admin, api);
       form.newKey = '';
       revision = api.updatedAt;
       outcome = done('已更换，新任务使用新 Key；旧任务和成功计数已保留。');

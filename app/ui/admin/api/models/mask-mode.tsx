@@ -5,8 +5,8 @@ import type { EyeMaskMode } from '../../../../rules/eye-mask.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { Field } from '../../../kit/design/field.tsx';
 import { Select } from '../../../kit/design/select.tsx';
-import { ownWords, request } from '../../../kit/request.ts';
-import { latest } from '../../../kit/scope.ts';
+import { messageInReply, request } from '../../../kit/request.ts';
+import { latestRunOnly } from '../../../kit/scope.ts';
 import { failed } from '../../forms/controls.tsx';
 import type { AdminConsole } from '../../frame/console.ts';
 import { type Message, StatusLine } from '../../frame/parts.tsx';
@@ -47,7 +47,7 @@ const READ_FAILED = '暂时无法读取模型的挡眼设置，请刷新重试�
 const SAVE_FAILED = '模型挡眼选择保存失败';
 
 export function createMaskMode(admin: AdminConsole) {
-  const operations = latest();
+  const operations = latestRunOnly();
   /** Empty while the form holds a model that the cloud doesn't have. */
   let storedId = '';
   let mode: OfferedMode = 'classic';
@@ -107,10 +107,10 @@ export function createMaskMode(admin: AdminConsole) {
       const reply = await request<ModeReply>(address(), {
         method: 'POST',
         json: { mode },
-        message: ownWords,
+        message: messageInReply,
         fallback: SAVE_FAILED,
       });
-      if (reply.ok !== true || reply.scope !== 'model') throw new Failure(ownWords(reply) || SAVE_FAILED);
+      if (reply.ok !== true || reply.scope !== 'model') throw new Failure(messageInReply(reply) || SAVE_FAILED);
       if (!turn.current()) return;
       admin.data.models = admin.data.models.map(model => (model.id === storedId ? { ...model, eyeMaskMode: chosen } : model));
       settle(true, `所有客户已统一选用${MODES[chosen].chosen}`);

@@ -3,7 +3,7 @@ import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import type { EyeMaskMode } from '../../../../rules/eye-mask.ts';
 import { Failure } from '../../../../rules/failure.ts';
-import { ownWords, request, withUserMessage } from '../../../kit/request.ts';
+import { messageInReply, request, withUserMessage } from '../../../kit/request.ts';
 import { failed } from '../../forms/controls.tsx';
 import { FileButton } from '../../forms/file-button.tsx';
 import type { AdminConsole } from '../../frame/console.ts';
@@ -13,10 +13,10 @@ export type OfferedMode = Exclude<EyeMaskMode, 'face-four-grid'>;
 
 const PREVIEW_PATH = '/api/desktop/eye-mask-preview';
 const FAILED = '本地处理失败';
-const EYES = { caption: '挡眼后', alt: '本地参考图处理结果', working: '正在本机识别人脸并挡眼…' };
-const WORDING: Record<OfferedMode, typeof EYES & { title: string }> = {
-  classic: { ...EYES, title: '挡眼功能1 · 本地试处理' },
-  'soft-black': { ...EYES, title: '挡眼功能2 · 柔边黑条试处理' },
+const EYE_MASK_WORDING = { caption: '挡眼后', alt: '本地参考图处理结果', working: '正在本机识别人脸并挡眼…' };
+const WORDING: Record<OfferedMode, typeof EYE_MASK_WORDING & { title: string }> = {
+  classic: { ...EYE_MASK_WORDING, title: '挡眼功能1 · 本地试处理' },
+  'soft-black': { ...EYE_MASK_WORDING, title: '挡眼功能2 · 柔边黑条试处理' },
   'face-eyes-mouth': {
     title: '眼睛＋嘴部 · 半透明白色细条试处理',
     caption: '眼睛和嘴部同时遮挡后（单张）',
@@ -24,7 +24,7 @@ const WORDING: Record<OfferedMode, typeof EYES & { title: string }> = {
     working: '正在本机识别人脸并同时遮挡眼睛和嘴部…',
   },
   'rotate-ai': {
-    ...EYES,
+    ...EYE_MASK_WORDING,
     title: '视频参考图 · 倒转 180°＋AI 生成声明',
     caption: '倒转并添加声明后',
     working: '正在倒转参考图并添加“AI 生成”…',
@@ -84,7 +84,7 @@ async function tryMode(admin: AdminConsole, mode: OfferedMode, file: File): Prom
   body.set('mode', mode);
   try {
     const reply = await fetch(PREVIEW_PATH, { method: 'POST', body, signal: trial.signal });
-    if (!reply.ok) throw new Failure(ownWords(await reply.json().catch(() => null)));
+    if (!reply.ok) throw new Failure(messageInReply(await reply.json().catch(() => null)));
     const picture = await reply.blob();
     trial.signal.throwIfAborted();
     trial.result = URL.createObjectURL(picture);

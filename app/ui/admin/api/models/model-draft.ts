@@ -192,8 +192,11 @@ function modelUpstreamOverride({ call, hasOwnUpstream }: CallState): ModelCallCo
     : {};
 }
 
-/** Updates the fields that depend on the one that was changed. */
-export function followChange(draft: ModelDraft, changed: keyof ModelDraft, providers: readonly UpstreamProvider[]): void {
+export function updateDependentFields(
+  draft: ModelDraft,
+  changed: keyof ModelDraft,
+  providers: readonly UpstreamProvider[],
+): void {
   if (changed === 'apiConfigId' && !draft.independent)
     Object.assign(draft, callStateOf(modelUpstreamOverride(draft), defaultsFor(draft.apiConfigId, providers)));
   for (const kind of ['Audio', 'Video'] as const) {
@@ -218,7 +221,7 @@ const PRICES_CHANGED = '计费方式或价格已被其他管理员修改，本�
  * Compares the draft with the current models before a save. If an earlier save was stored although its reply was lost, the draft
  * continues from there. If another operator has changed the prices, puts the new ones into the draft and throws.
  */
-export function meetCatalog(draft: ModelDraft, models: readonly VideoModelCatalogEntry[]): void {
+export function reconcileWithCatalog(draft: ModelDraft, models: readonly VideoModelCatalogEntry[]): void {
   const { unanswered: sent } = draft;
   const arrived = sent && models.find(({ id, name }) => id === sent.id && name === sent.name);
   if (arrived && pricesOf(arrived) === pricesOf(sent))

@@ -21,8 +21,8 @@ import { createMaskMode } from './mask-mode.tsx';
 import {
   discoveredDraft,
   FieldFailure,
-  followChange,
-  meetCatalog,
+  updateDependentFields,
+  reconcileWithCatalog,
   type ModelDraft,
   modelBody,
   modelDraftOf,
@@ -106,7 +106,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
     if (next) bringIntoView('modelForm');
   }
 
-  const changed = (name: keyof ModelDraft) => followChange(draft, name, modelApis());
+  const changed = (name: keyof ModelDraft) => updateDependentFields(draft, name, modelApis());
 
   /** Keeps the choice while that provider exists; else takes `fallback`, or the only one there is. */
   function keepProviderChoice(fallback = ''): void {
@@ -124,7 +124,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
     tell(null);
     try {
       await admin.data.readModels();
-      meetCatalog(sent, admin.data.models);
+      reconcileWithCatalog(sent, admin.data.models);
       if (draft === sent) mask.follow(sent.originalId);
       if (!sent.id.trim() && sent.name.trim()) sent.id = `model-${crypto.randomUUID()}`;
       const body = modelBody(sent, {

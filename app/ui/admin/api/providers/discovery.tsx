@@ -4,12 +4,12 @@ import { billingModeOf } from '../../../../rules/prices.ts';
 import type { DiscoveredModel, UpstreamProvider, VideoModelCatalogEntry } from '../../../../rules/video-models.ts';
 import { Button } from '../../../kit/design/button.tsx';
 import { Select } from '../../../kit/design/select.tsx';
-import { latest } from '../../../kit/scope.ts';
+import { latestRunOnly } from '../../../kit/scope.ts';
 import { failed } from '../../forms/controls.tsx';
 import type { AdminConsole } from '../../frame/console.ts';
 import { bind, type Message, openConsoleDialog, SearchField, StatusLine } from '../../frame/parts.tsx';
 import { request, withQuery } from '../../frame/request.ts';
-import { BILLING, isSwitchedOn, providerPath, takeProvider } from '../catalog.ts';
+import { BILLING, isSwitchedOn, providerPath, updateProviderList } from '../catalog.ts';
 import type { ModelForm } from '../models/model-form.tsx';
 import { discoveredModelVersions, factsOf, isAddable, resolveDiscoveredModel, withPresets } from './discovered.ts';
 
@@ -33,11 +33,11 @@ function channelNote({ channels }: DiscoveryReply): Message | null {
 }
 
 export function createDiscovery(admin: AdminConsole, form: ModelForm) {
-  const reads = latest();
+  const reads = latestRunOnly();
 
   function noteSync(provider: UpstreamProvider, { lastSyncedAt }: DiscoveryReply): void {
     const listed = admin.data.apis?.find(other => other.id === provider.id);
-    if (listed && lastSyncedAt) takeProvider(admin, { ...listed, lastSyncedAt });
+    if (listed && lastSyncedAt) updateProviderList(admin, { ...listed, lastSyncedAt });
   }
 
   function show(provider: UpstreamProvider, first: DiscoveryReply): void {
@@ -126,7 +126,7 @@ export function createDiscovery(admin: AdminConsole, form: ModelForm) {
       const wanted = filter.search.trim().toLowerCase();
       const found = models.filter(item => `${item.name ?? ''} ${item.id}`.toLowerCase().includes(wanted));
       const channelName = channels?.find(one => one.id === channel)?.name;
-      const without = { listed: '没有找到匹配的模型', loading: '正在拉取所选通道的模型…', failed: '未加载模型' }[state];
+      const emptyText = { listed: '没有找到匹配的模型', loading: '正在拉取所选通道的模型…', failed: '未加载模型' }[state];
       const body = (
         <>
           <div class="tools">
@@ -148,7 +148,7 @@ export function createDiscovery(admin: AdminConsole, form: ModelForm) {
           </div>
           <StatusLine message={message} />
           <div class="dialog-scroll">
-            {found.length ? <ul class="line-list">{found.map(row)}</ul> : <p class="list-empty">{without}</p>}
+            {found.length ? <ul class="line-list">{found.map(row)}</ul> : <p class="list-empty">{emptyText}</p>}
           </div>
           <p class="hint">选择模型后，设置分辨率、价格和时长，再点击保存。拉取不会自动添加或修改模型。</p>
         </>

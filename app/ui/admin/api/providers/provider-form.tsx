@@ -10,7 +10,7 @@ import { PROVIDERS_PATH } from '../../frame/data.ts';
 import { Fold, type Message, openConsoleDialog, StatusLine, submitting } from '../../frame/parts.tsx';
 import { request } from '../../frame/request.ts';
 import { CallFields, type CallWording } from '../call-fields.tsx';
-import { providerPath, takeProvider } from '../catalog.ts';
+import { providerPath, updateProviderList } from '../catalog.ts';
 import {
   activationField,
   type DiscoveryPath,
@@ -191,7 +191,7 @@ export function createProviderForm(admin: AdminConsole, saved: (provider: Upstre
         return api;
       };
       const api = await (stored ? send(stored) : entry.creation.save({ name: json.name, address: json.apiBaseUrl }, send));
-      takeProvider(admin, api);
+      updateProviderList(admin, api);
       form.close();
       saved(api, `Provider“${api.name}”已${stored ? '保存' : '添加'}。`);
     } catch (error) {

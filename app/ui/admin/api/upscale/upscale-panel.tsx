@@ -8,7 +8,7 @@ import { Button } from '../../../kit/design/button.tsx';
 import { Field } from '../../../kit/design/field.tsx';
 import { changesOrigin } from '../../../kit/design/secret-field.tsx';
 import { Select } from '../../../kit/design/select.tsx';
-import { latest } from '../../../kit/scope.ts';
+import { latestRunOnly } from '../../../kit/scope.ts';
 import { controlsOf, done, failed, Group, optionsOf, plainChoices } from '../../forms/controls.tsx';
 import type { AdminConsole } from '../../frame/console.ts';
 import { Fold, type Message, StatusLine, submitting } from '../../frame/parts.tsx';
@@ -84,7 +84,7 @@ function bodyOf(draft: Draft): JsonObject {
 }
 
 export function createUpscalePanel(admin: AdminConsole) {
-  const discoveries = latest();
+  const discoveries = latestRunOnly();
   let saved: JsonObject = {};
   let draft = draftOf(saved);
   let open = false;

@@ -11,7 +11,7 @@ export interface PaymentCode {
 }
 
 /** Null if the payload is empty or too long for a QR code. */
-export function encode(payload: string): PaymentCode | null {
+export function makeQrCode(payload: string): PaymentCode | null {
   try {
     const { size, data } = create(payload, { errorCorrectionLevel: 'M' }).modules;
     const at = (cell: number) => MARGIN + cell * CELL;

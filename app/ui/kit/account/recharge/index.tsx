@@ -3,7 +3,7 @@ import './recharge.css';
 import { render } from 'preact';
 import { onPageEvent, pageEvent } from '../../../../rules/events.ts';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
-import { DialogClose, giveFocusBack, keepTabInside, leave } from '../../design/dialog.tsx';
+import { DialogClose, giveFocusBack, keepTabInside, playCloseAnimation } from '../../design/dialog.tsx';
 import { desktop } from '../../desktop.ts';
 import { isOffline, RequestFailure, request, withUserMessage } from '../../request.ts';
 import { RechargePanel } from './panel.ts';
@@ -34,7 +34,7 @@ function lastingDialog(id: string, className: string, titleId: string) {
   let leaving: Promise<void> | null = null;
   async function dismiss(): Promise<void> {
     if (!element.open || leaving) return;
-    const mine = leave(element);
+    const mine = playCloseAnimation(element);
     leaving = mine;
     await mine;
     if (leaving !== mine) return;

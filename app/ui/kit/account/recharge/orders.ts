@@ -45,9 +45,9 @@ export const offeredBy = (channel?: PaymentChannel): number[] =>
 export const isExpired = (order: PaymentOrder): boolean => order.expired === true || Date.now() >= (order.expires ?? Infinity);
 export const isFinal = ({ status }: PaymentOrder): boolean => status === 'paid' || status === 'closed';
 /** Expired, but it may have been paid: the last known status doesn't tell. */
-export const isLapsed = (order: PaymentOrder): boolean => isExpired(order) && !isFinal(order);
+export const isExpiredUnconfirmed = (order: PaymentOrder): boolean => isExpired(order) && !isFinal(order);
 /** Not paid as far as we know, and can no longer be paid. */
-export const isDead = (order: PaymentOrder): boolean =>
+export const hasEndedUnpaid = (order: PaymentOrder): boolean =>
   order.status !== 'paid' && (isExpired(order) || order.status === 'closed');
 export const isAwaited = (order: PaymentOrder): boolean =>
   ['creating', 'pending', 'unknown'].includes(order.status) && !isExpired(order);

@@ -7,16 +7,16 @@ import { notice } from '../../../../rules/notice.ts';
 import { sessionKeys } from '../../../../rules/stored-keys.ts';
 import { bridgeMessage, desktop } from '../../desktop.ts';
 import { operationId, operationSlot, sendOnce } from '../../one-time.ts';
-import { isOffline, ownWords, RequestFailure, request, withUserMessage } from '../../request.ts';
-import { encode, type PaymentCode } from './code.tsx';
+import { isOffline, messageInReply, RequestFailure, request, withUserMessage } from '../../request.ts';
+import { makeQrCode, type PaymentCode } from './code.tsx';
 import {
   cashierOf,
   hintOf,
   isAwaited,
-  isDead,
+  hasEndedUnpaid,
   isExpired,
   isFinal,
-  isLapsed,
+  isExpiredUnconfirmed,
   isPayable,
   offeredBy,
   type PaymentConfig,
@@ -153,9 +153,9 @@ export class RechargePanel {
       async current => {
         this.dialogs.presentScan();
         mark('feedback', 'instant-feedback');
-        let order = shown && isLapsed(shown) ? shown : await this.#create(this.#requestId || operationId());
-        if (current() && isLapsed(order)) order = await this.#checkLapsed(order, current);
-        if (current() && isDead(order)) order = await this.#create(operationId());
+        let order = shown && isExpiredUnconfirmed(shown) ? shown : await this.#create(this.#requestId || operationId());
+        if (current() && isExpiredUnconfirmed(order)) order = await this.#checkLapsed(order, current);
+        if (current() && hasEndedUnpaid(order)) order = await this.#create(operationId());
         if (!current()) return;
         mark('order-ready', 'create-order');
         this.#show(order, true);
@@ -267,7 +267,7 @@ export class RechargePanel {
       headers: { 'Content-Type': 'application/json' },
       owner: this.#owner,
       timeoutMs: 25_000,
-      message: ownWords,
+      message: messageInReply,
       fallback: '请求未完成',
       unreadableText: '充值服务尚未就绪，请稍后再试',
     });
@@ -373,7 +373,7 @@ export class RechargePanel {
     this.amount = Number(order.amount);
     if (this.config?.channels.some(({ provider }) => provider === order.provider)) this.provider = order.provider;
     const payload = (isPayable(order) && order.qr) || '';
-    if (payload !== this.code?.payload) this.code = encode(payload);
+    if (payload !== this.code?.payload) this.code = makeQrCode(payload);
     const hasCode = this.code !== null;
     const { status, result } = reportOf(order, this.config?.demo === true);
     this.status = notice.text(status);

@@ -9,7 +9,7 @@ import { beijingTimePadded } from '../../times.ts';
 import { CodePicture } from './code.tsx';
 import {
   cashierOf,
-  isDead,
+  hasEndedUnpaid,
   isFinal,
   isPayable,
   isRecoverable,
@@ -207,7 +207,7 @@ export function ScanView({ panel, close, restart }: { panel: RechargePanel; clos
                 重新获取付款二维码
               </Button>
             )}
-            {isDead(order) && (
+            {hasEndedUnpaid(order) && (
               <Button id="paymentRestart" disabled={busy} onClick={restart}>
                 未付款，重新充值
               </Button>

@@ -9,10 +9,10 @@ export const EPSILON = 0.0001;
 const LONGEST_SIDE = 960;
 /**
  * The longest time in seconds that one frame usually lasts. While the drawn frame is further than that from the wanted position,
- * it is checked again, up to `MOST_LOOKS` times.
+ * it is checked again, up to `MOST_FRAME_CHECKS` times.
  */
-const LONGEST_FRAME = 0.2;
-export const MOST_LOOKS = 30;
+const LONGEST_FRAME_SECONDS = 0.2;
+export const MOST_FRAME_CHECKS = 30;
 
 export interface ClipMetadata {
   duration: number;
@@ -61,7 +61,7 @@ export const frameTime = (video: HTMLVideoElement): number | null => withFrame(v
  * moment earlier.
  */
 export const showsPosition = (video: HTMLVideoElement): boolean =>
-  Math.abs((frameTime(video) ?? Number.NaN) - video.currentTime) <= LONGEST_FRAME;
+  Math.abs((frameTime(video) ?? Number.NaN) - video.currentTime) <= LONGEST_FRAME_SECONDS;
 
 async function moveTo(video: HTMLVideoElement, time: number, job: MediaJob): Promise<void> {
   if (Math.abs(video.currentTime - time) < EPSILON && !video.seeking && hasFrame(video)) return;
@@ -75,7 +75,7 @@ export async function seek(video: HTMLVideoElement, time: number, job: MediaJob)
   check(job);
   await moveTo(video, time, job);
   // Limited, because a clip may show one frame for seconds.
-  for (let looks = 0; looks < MOST_LOOKS && !showsPosition(video) && !isCancelled(job); looks++) await pause(10);
+  for (let looks = 0; looks < MOST_FRAME_CHECKS && !showsPosition(video) && !isCancelled(job); looks++) await pause(10);
   check(job);
 }
 
@@ -91,7 +91,7 @@ function findDuration(video: HTMLVideoElement, job: MediaJob): Promise<unknown> 
 }
 
 /** Adds the likely cause: the file has changed since its import, or it is HEVC, which phones record and few browsers decode. */
-async function explained(error: unknown, file: Blob, job: MediaJob): Promise<unknown> {
+async function withLikelyCause(error: unknown, file: Blob, job: MediaJob): Promise<unknown> {
   const start = file.slice(0, 1).arrayBuffer();
   if (!(await start.then(Boolean, () => false)))
     return new Failure(`${messageOf(error)}（文件已被修改、移动或删除，请重新导入）`, { cause: error });
@@ -134,7 +134,7 @@ export async function prepareClip(
     const hasPicture = video.videoWidth > 0;
     releaseClip(job, clip);
     check(job);
-    throw hasPicture ? error : await explained(error, file, job);
+    throw hasPicture ? error : await withLikelyCause(error, file, job);
   }
 }
 

@@ -47,7 +47,7 @@ export function pausedRestore(run: WorkflowVideoRun, revision: number): Workflow
 }
 
 /** No old change is sent to the cloud again, and no edit starts by itself. */
-function atRest({ key, value }: BackupEntry): BackupEntry {
+function withoutPendingWork({ key, value }: BackupEntry): BackupEntry {
   const isMirror = key.startsWith('rozudovu-workflow-v1:');
   if (value === null || !(isMirror || key.startsWith('workflow-editing-v1:'))) return { key, value };
   const stopped = isMirror ? { pending: null, synced: null } : { auto: false };
@@ -166,7 +166,7 @@ export async function restoreProject(value: unknown, manager: WorkflowProjectMan
     const previousLocalDrafts = await captureLocalScriptDrafts(owner, project);
     const journal: RestoreJournal = {
       before: readEntries(backup.entries.map(({ key }) => key)),
-      after: backup.entries.map(atRest),
+      after: backup.entries.map(withoutPendingWork),
       marker: crypto.randomUUID(),
       localScriptDrafts: backup.localScriptDrafts ?? [],
       previousLocalDrafts,

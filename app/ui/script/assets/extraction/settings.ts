@@ -10,7 +10,7 @@ import { choosePromptFile } from '../../../kit/prompt-import/picker.tsx';
 import { capture, type Scope } from '../../../kit/scope.ts';
 import { studioSettings } from '../../core/settings.ts';
 import type { AssetKind, ExtractionOptions, ExtractionTemplate, NovelScriptDraft, StudioSettings } from '../../core/types.ts';
-import { type AssetHost, openDraft } from '../host.ts';
+import { type AssetHost, requireDraft } from '../host.ts';
 import { failed, NO_STATUS } from '../parts.tsx';
 import { createStudioSkillPicker } from '../skills/picker.tsx';
 import { adminTemplate, extractionKind, extractionTemplate, validateExtractionTemplate } from './core.ts';
@@ -70,7 +70,7 @@ export function createExtractionSettings(host: AssetHost, templateName: (kind: A
   async function apply(taken: Snapshot, change: SettingsChange): Promise<boolean> {
     check(taken);
     if (saving || (change.extractionKind ? host.blocked() : host.locked())) return false;
-    const draft = openDraft(host);
+    const draft = requireDraft(host);
     saving = true;
     status = NO_STATUS;
     try {
@@ -116,7 +116,7 @@ export function createExtractionSettings(host: AssetHost, templateName: (kind: A
     apply: (_stage, prompt, skill) => saveTemplate(opened, { source: 'library', name: skill.name, prompt, skill }),
   });
   const editor = createTemplateDialog({ saving: () => saving, save: template => saveTemplate(opened, template) });
-  const template = () => extractionTemplate(studioSettings(openDraft(host)), currentKind());
+  const template = () => extractionTemplate(studioSettings(requireDraft(host)), currentKind());
 
   async function upload(file: File): Promise<void> {
     const taken = opened;

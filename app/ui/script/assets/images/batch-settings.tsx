@@ -11,7 +11,7 @@ import { capture } from '../../../kit/scope.ts';
 import { validateImageBatchSettings } from '../../core/asset-profile.ts';
 import type { AssetKind, ImageBatchSettings } from '../../core/types.ts';
 import { extractionLabel } from '../extraction/core.ts';
-import { type AssetHost, assetsInView, openDraft } from '../host.ts';
+import { type AssetHost, assetsInView, requireDraft } from '../host.ts';
 import { DialogHead, Fold, failed, NO_STATUS, panelDialog, StatusLine } from '../parts.tsx';
 import { studioImagePrompt } from './prompts.ts';
 
@@ -66,7 +66,7 @@ export function createImageBatchSettings(host: AssetHost) {
       host.guard();
       opened.guard('账号或项目已变化');
       validateImageBatchSettings(values);
-      const draft = openDraft(host);
+      const draft = requireDraft(host);
       const store = () => Object.assign(draft, { imageBatchSettings: structuredClone(values) });
       await changeDraft([remember(draft, 'imageBatchSettings')], store, host.save);
       dialog.close();
@@ -127,7 +127,7 @@ export function createImageBatchSettings(host: AssetHost) {
       if (host.blocked() || saving.busy) return;
       host.guard();
       opened = capture(host.owner, host.draft);
-      values = structuredClone(openDraft(host).imageBatchSettings ?? {});
+      values = structuredClone(requireDraft(host).imageBatchSettings ?? {});
       initial = written();
       status = NO_STATUS;
       show(isAssetKind(filter) ? filter : 'character');

@@ -7,7 +7,7 @@ import { changeDraft, remember } from '../../../kit/draft-change.ts';
 import { siteConfirm } from '../../../kit/site-dialogs.tsx';
 import { assetLabel } from '../../core/catalog.ts';
 import type { StudioAsset } from '../../core/types.ts';
-import { openDraft } from '../host.ts';
+import { requireDraft } from '../host.ts';
 import { imageIdentity, invalidateCharacterDependents } from './character-reference.ts';
 import { hasImage, IMAGE_FIELDS, imageFields, isComplete, isUnsettled, reviewNotice, setImageFields } from './fields.ts';
 import { type ImageOperation, requireInCatalog } from './operation.ts';
@@ -22,7 +22,7 @@ async function changeImage({ host, guard }: ImageOperation, asset: StudioAsset, 
   guard();
   requireInCatalog(host, [asset]);
   const undo = remember(asset, ...IMAGE_FIELDS, 'previousImage', 'imageResetNonce');
-  const dependents = invalidateCharacterDependents(openDraft(host), asset);
+  const dependents = invalidateCharacterDependents(requireDraft(host), asset);
   await changeDraft([undo, dependents.undo], change, host.save);
   return reviewNotice(dependents.count);
 }

@@ -86,7 +86,7 @@ export function validateCharacterReference(draft: Catalog, asset: StudioAsset): 
 }
 
 /** Whether the parts of a staged image's key belong to this asset of this draft. */
-export const keyNames = (parts: unknown, scope: StudioImageScope, assetId: string): boolean =>
+export const keyPartsMatch = (parts: unknown, scope: StudioImageScope, assetId: string): boolean =>
   Array.isArray(parts) && [scope.owner, scope.projectId, scope.documentId, assetId].every((part, at) => parts[at] === part);
 
 interface ReferenceReading {
@@ -126,7 +126,7 @@ async function readSource(base: StudioAsset, reading: ReferenceReading): Promise
     } catch {
       throw new Failure('基础角色图的本地记录无效');
     }
-    if (!keyNames(parts, scope, base.id)) throw new Failure('基础角色图不属于当前项目');
+    if (!keyPartsMatch(parts, scope, base.id)) throw new Failure('基础角色图不属于当前项目');
     return { blob: await reading.staged(base.stagedImageKey), sourceKey: `staged:${base.stagedImageKey}` };
   }
   if (base.libraryId) {

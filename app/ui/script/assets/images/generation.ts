@@ -21,7 +21,7 @@ import { siteConfirm } from '../../../kit/site-dialogs.tsx';
 import { assetLabel } from '../../core/catalog.ts';
 import { studioSettings } from '../../core/settings.ts';
 import type { StudioAsset } from '../../core/types.ts';
-import { openDraft } from '../host.ts';
+import { requireDraft } from '../host.ts';
 import {
   characterReference,
   invalidateCharacterDependents,
@@ -102,7 +102,7 @@ async function readIdentities(
   for (const { asset, base } of plans) {
     if (!base || identities.has(base)) continue;
     const image = await readCharacterReference({
-      draft: openDraft(host),
+      draft: requireDraft(host),
       asset,
       scope,
       guard,
@@ -160,7 +160,7 @@ async function referenceOf(
 
 /** Saves the keys in the draft. Returns the number of withdrawn approvals. */
 async function recordJobs({ host, feedback }: ImageRun, jobs: Job[], replace: boolean): Promise<number> {
-  const draft = openDraft(host);
+  const draft = requireDraft(host);
   const undos: Undo[] = jobs.map(({ asset }) => remember(asset, ...IMAGE_FIELDS, 'previousImage', 'imageResetNonce'));
   const record = () => {
     let withdrawn = 0;
@@ -213,7 +213,7 @@ export async function generate(run: ImageRun, chosen: readonly StudioAsset[], re
   if (targets.length > MAX_JOBS) throw new Failure('一次最多生成 300 项，请选择章节或分类缩小范围');
   if (!targets.length) return host.message('所选资产已有图片或正在生成，可查看原任务或存入资产库。');
 
-  const draft = openDraft(host);
+  const draft = requireDraft(host);
   const { ratio } = studioSettings(draft);
   const options = composer.studioOptions(ratio);
   if (!options.size) throw new Failure(`当前生图模型或清晰度不支持剧本画幅 ${ratio}，请调整画幅或清晰度后重试`);

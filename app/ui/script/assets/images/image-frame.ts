@@ -2,10 +2,10 @@
 import type { DaveduImageComposer, StudioImageResult, StudioImageScope } from '../../../kit/contracts/image.ts';
 import { embedded, windowOfFrame } from '../../../kit/frames.ts';
 import { studioSettings } from '../../core/settings.ts';
-import { type AssetHost, openDraft } from '../host.ts';
+import { type AssetHost, requireDraft } from '../host.ts';
 
 const READY_WITHIN_MS = 15_000;
-const LOWEST_FRAME = 120;
+const MIN_FRAME_HEIGHT = 120;
 
 /** The newest result of each job key. */
 export type Results = ReadonlyMap<string | undefined, StudioImageResult>;
@@ -46,7 +46,7 @@ export function createImageFrame(host: AssetHost, { scope, guard }: Scopes): Ima
       layoutPass = 0;
       const root = pageRoot();
       if (!frame?.checkVisibility() || !root) return;
-      const height = Math.max(LOWEST_FRAME, Math.ceil(root.getBoundingClientRect().bottom + (page()?.scrollY ?? 0) + 2));
+      const height = Math.max(MIN_FRAME_HEIGHT, Math.ceil(root.getBoundingClientRect().bottom + (page()?.scrollY ?? 0) + 2));
       if (Math.abs(height - frame.offsetHeight) > 1) frame.style.height = `${height}px`;
     });
   }
@@ -83,7 +83,7 @@ export function createImageFrame(host: AssetHost, { scope, guard }: Scopes): Ima
 
   function synchronised(ready: DaveduImageComposer): DaveduImageComposer {
     ready.openStudioDocument(scope());
-    ready.studioOptions(studioSettings(openDraft(host)).ratio);
+    ready.studioOptions(studioSettings(requireDraft(host)).ratio);
     return ready;
   }
 

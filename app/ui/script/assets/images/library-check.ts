@@ -4,7 +4,7 @@ import { storedKeys } from '../../../../rules/stored-keys.ts';
 import { onLibraryChange } from '../../../kit/assets/library-signal.ts';
 import { library } from '../../../kit/assets/project-exchange.tsx';
 import type { LibraryAsset } from '../../../kit/contracts/projects.ts';
-import { latest } from '../../../kit/scope.ts';
+import { latestRunOnly } from '../../../kit/scope.ts';
 import { stored } from '../../../kit/stored.ts';
 import { type AssetHost, catalogOf } from '../host.ts';
 import type { Scopes } from './image-frame.ts';
@@ -16,7 +16,7 @@ export const listProject = (projectId: string): Promise<LibraryAsset[]> =>
 
 export function createLibraryCheck(host: AssetHost, { scope, guard }: Scopes, libraryLoaded: (list: LibraryAsset[]) => void) {
   const missing = new Set<string>();
-  const checks = latest();
+  const checks = latestRunOnly();
   /** The scope of the last check; empty once the library has changed. */
   let checked = '';
 

@@ -72,7 +72,7 @@ interface Outcome {
   address: string;
 }
 
-async function decoded(address: string): Promise<void> {
+async function preloadImage(address: string): Promise<void> {
   const image = new Image();
   await new Promise((resolve, reject) => Object.assign(image, { onload: resolve, onerror: reject, src: address }));
 }
@@ -96,7 +96,7 @@ export function usePicture(loader: ImageLoader, source: PictureSource, card?: Re
       const blob = stagedKey ? await readStaged(stagedKey) : await loader.media().original(image, { priority: true });
       if (!blob || !current) return '';
       ownAddress = URL.createObjectURL(blob);
-      await decoded(ownAddress);
+      await preloadImage(ownAddress);
       return ownAddress;
     };
     const load = async () => {

@@ -6,7 +6,7 @@ import type { StudioImageScope } from '../../../kit/contracts/image.ts';
 import type { LibraryAsset } from '../../../kit/contracts/projects.ts';
 import { readImageConfig } from '../../../kit/image-job.ts';
 import { openPage } from '../../../kit/page/frame-client.ts';
-import { latest } from '../../../kit/scope.ts';
+import { latestRunOnly } from '../../../kit/scope.ts';
 import type { StudioAsset } from '../../core/types.ts';
 import { type AssetHost, catalogOf } from '../host.ts';
 import { failed, type Status } from '../parts.tsx';
@@ -125,7 +125,7 @@ export function createStudioMedia(host: AssetHost, { libraryLoaded, dialogOpen, 
       }
     });
 
-  const modelReads = latest();
+  const modelReads = latestRunOnly();
   async function readModel(): Promise<void> {
     const turn = modelReads.begin();
     model = { scope: scopeKey(), text: '正在读取…', named: false };

@@ -4,7 +4,7 @@ import './picture-dialog.css';
 import { render, type VNode } from 'preact';
 import { Failure } from '../../../../rules/failure.ts';
 import { Button } from '../../../kit/design/button.tsx';
-import { keepTabInside, onBackdrop } from '../../../kit/design/dialog.tsx';
+import { keepTabInside, onBackdropPress } from '../../../kit/design/dialog.tsx';
 import { assetLabel } from '../../core/catalog.ts';
 import type { StudioAsset } from '../../core/types.ts';
 import { type AssetHost, catalogOf } from '../host.ts';
@@ -146,7 +146,7 @@ export function createPictureDialog(host: AssetHost, media: StudioMedia, newVers
   element.setAttribute('aria-label', SETTINGS_TITLE);
   element.addEventListener('keydown', event => keepTabInside(element, event));
   element.addEventListener('close', forget);
-  onBackdrop(element, close);
+  onBackdropPress(element, close);
   document.body.append(element);
   draw();
 

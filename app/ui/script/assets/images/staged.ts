@@ -4,7 +4,7 @@ import { databases } from '../../../../rules/databases.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import type { StudioImageScope } from '../../../kit/contracts/image.ts';
 import { database } from '../../../kit/database.ts';
-import { keyNames, REFERENCE_TYPES } from './character-reference.ts';
+import { keyPartsMatch, REFERENCE_TYPES } from './character-reference.ts';
 
 const MAX_UPLOAD = 8 * 1024 * 1024;
 const store = database<{ images: Blob }>(databases.studioImages, { durable: true });
@@ -24,7 +24,7 @@ export async function writeStaged(key: string, file: File): Promise<void> {
 
 export function belongsTo(key: string, scope: StudioImageScope, assetId: string): boolean {
   try {
-    return keyNames(JSON.parse(key), scope, assetId);
+    return keyPartsMatch(JSON.parse(key), scope, assetId);
   } catch {
     return false;
   }

@@ -10,7 +10,7 @@ import { assetLabel, EPISODE_ASSET_LIMIT, newAssetVersion } from '../../core/cat
 import type { AssetKind, CharacterRole, StudioAsset } from '../../core/types.ts';
 import { Choice } from '../../studio/views/choice.tsx';
 import { extractionLabel } from '../extraction/core.ts';
-import { type AssetHost, catalogOf, openDraft } from '../host.ts';
+import { type AssetHost, catalogOf, requireDraft } from '../host.ts';
 import { olderPreset } from '../images/prompts.ts';
 import { DialogHead, GENDER_OPTIONS, NO_STATUS, panelDialog, ROLE_OPTIONS, type Status, StatusLine } from '../parts.tsx';
 import { hasLabel } from '../review/rules.ts';
@@ -93,7 +93,7 @@ export function createAddDialog(host: AssetHost, work: CatalogWork) {
     opened = work.snapshot();
     work.check(opened);
     episodeTitle = work.episode().title;
-    const [preset, , description] = olderPreset(openDraft(host));
+    const [preset, , description] = olderPreset(requireDraft(host));
     const { filter } = host.view;
     form = {
       ...BLANK,

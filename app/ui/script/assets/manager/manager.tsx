@@ -9,7 +9,7 @@ import { siteConfirm } from '../../../kit/site-dialogs.tsx';
 import { assetLabel } from '../../core/catalog.ts';
 import type { StudioAsset } from '../../core/types.ts';
 import { extractionLabel } from '../extraction/core.ts';
-import { type AssetHost, assetsInView, openDraft } from '../host.ts';
+import { type AssetHost, assetsInView, requireDraft } from '../host.ts';
 import { createAddDialog } from './add-dialog.tsx';
 import { type AssetDeletionPlan, assetDeletionPlan, deleteProjectAssets } from './deletion.ts';
 import { createCatalogWork } from './work.ts';
@@ -69,10 +69,10 @@ export function createStudioAssetManager(host: AssetHost) {
   }
 
   async function deleteFromSeries(snapshot: Scope, ids: Set<string>): Promise<void> {
-    const plan = assetDeletionPlan(openDraft(host), ids);
+    const plan = assetDeletionPlan(requireDraft(host), ids);
     if (!plan.assets.length || !(await confirmDeletion(plan, ids.size))) return;
     work.check(snapshot);
-    const deleted = deleteProjectAssets(openDraft(host), ids);
+    const deleted = deleteProjectAssets(requireDraft(host), ids);
     await changeDraft([deleted.rollback], () => undefined, host.save);
     selected.clear();
     selecting = false;

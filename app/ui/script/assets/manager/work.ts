@@ -6,7 +6,7 @@ import { capture, type Scope } from '../../../kit/scope.ts';
 import { episodePending, studioPending } from '../../core/batches.ts';
 import { assetTransaction } from '../../core/catalog.ts';
 import type { StudioAsset, StudioEpisode } from '../../core/types.ts';
-import { type AssetHost, openDraft } from '../host.ts';
+import { type AssetHost, requireDraft } from '../host.ts';
 import { failed, type Status } from '../parts.tsx';
 
 export type CatalogWork = ReturnType<typeof createCatalogWork>;
@@ -35,7 +35,7 @@ export function createCatalogWork(host: AssetHost, report: (status: Status) => v
   function check(snapshot: Scope): void {
     host.guard();
     snapshot.guard('账号、剧本或分集已变化，请重新操作');
-    const draft = openDraft(host);
+    const draft = requireDraft(host);
     if (host.view.assetScope === 'all') {
       if (host.hasWork() || studioPending(draft))
         throw new Failure('全剧有进行中或待确认的请求，请完成或停止并核对原请求后再删除资产');
@@ -62,7 +62,7 @@ export function createCatalogWork(host: AssetHost, report: (status: Status) => v
     /** Saves the episode's new list. Versions that are new are also added to the catalog. */
     async setAssets(assets: StudioAsset[]): Promise<void> {
       const changed = episode();
-      await changeDraft([assetTransaction(openDraft(host), changed)], () => Object.assign(changed, { assets }), host.save);
+      await changeDraft([assetTransaction(requireDraft(host), changed)], () => Object.assign(changed, { assets }), host.save);
     },
   };
 }

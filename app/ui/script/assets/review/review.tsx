@@ -14,7 +14,7 @@ import type { AssetKind, AssetReview, NovelScriptDraft, StudioAsset, StudioBatch
 import type { AssetFilter } from '../../studio/contract.ts';
 import { Choice } from '../../studio/views/choice.tsx';
 import { assetBatches, assetBatchFor, extractionKind, extractionLabel } from '../extraction/core.ts';
-import { type AssetHost, openDraft } from '../host.ts';
+import { type AssetHost, requireDraft } from '../host.ts';
 import { DialogHead, failed, panelDialog, type Status, StatusLine } from '../parts.tsx';
 import { CandidateRow } from './row.tsx';
 import { prepareReviewedAssets, reviewAssetRows } from './rules.ts';
@@ -100,7 +100,7 @@ export function createStudioAssetReview(host: AssetHost) {
   function show(episode: StudioEpisode | undefined): void {
     const batch = episode && batchOf(episode);
     if (!batch) return;
-    snapshot = { owner: host.owner(), draft: openDraft(host), episode, batch, candidates: mergedStudioAssets(batch) };
+    snapshot = { owner: host.owner(), draft: requireDraft(host), episode, batch, candidates: mergedStudioAssets(batch) };
     filter = 'all';
     status = ADVICE;
     dialog.open();

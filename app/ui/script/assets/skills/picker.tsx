@@ -16,7 +16,7 @@ import { Button } from '../../../kit/design/button.tsx';
 import { Icon } from '../../../kit/design/icon.tsx';
 import { Filter } from '../../../kit/design/tabs.tsx';
 import { choosePromptFile } from '../../../kit/prompt-import/picker.tsx';
-import { capture, latest, type Scope, type Turn } from '../../../kit/scope.ts';
+import { capture, latestRunOnly, type Scope, type Turn } from '../../../kit/scope.ts';
 import { stored } from '../../../kit/stored.ts';
 import { DEFAULT_SHOT_RULES } from '../../core/settings.ts';
 import type { SkillRef } from '../../core/types.ts';
@@ -78,7 +78,7 @@ function readPreferences(owner: string): Preferences {
   }
 }
 
-function prefer(opening: Opening, change: Partial<Preferences>): void {
+function savePreferences(opening: Opening, change: Partial<Preferences>): void {
   Object.assign(opening.preferences, change);
   stored(storedKeys.studioSkillPicker(opening.owner)).set(JSON.stringify(opening.preferences));
 }
@@ -133,7 +133,7 @@ function inlineSection(mount: HTMLElement, view: () => VNode | undefined, label:
 
 export function createStudioSkillPicker(host: AssetHost, options: SkillPickerOptions) {
   const { dialogId = 'studioSkillDialog', title, libraryOnly = false, maxCharacters = TEMPLATE_LIMIT, mount } = options;
-  const openings = latest();
+  const openings = latestRunOnly();
   let opening: Opening | undefined;
   let status = NO_STATUS;
 
@@ -210,7 +210,7 @@ export function createStudioSkillPicker(host: AssetHost, options: SkillPickerOpt
     if (text.length > maxCharacters) throw new Failure(`所选提示词超过 ${maxCharacters} 字，请先在个人库精简`);
     if (text.includes('【本站Skill')) throw new Failure('此历史本站 Skill 已停用，请改用个人导入的 Skill。');
     await options.apply(mine.stage, text, { id, name });
-    prefer(mine, { recent: united([id], mine.preferences.recent).slice(0, RECENT_AT_MOST) });
+    savePreferences(mine, { recent: united([id], mine.preferences.recent).slice(0, RECENT_AT_MOST) });
     if (mine.turn.current()) dialog.close();
   }
 
@@ -228,7 +228,7 @@ export function createStudioSkillPicker(host: AssetHost, options: SkillPickerOpt
       dialog.redraw();
     };
     const star = (id: string) => {
-      prefer(mine, { favorites: favorites.includes(id) ? favorites.filter(other => other !== id) : [...favorites, id] });
+      savePreferences(mine, { favorites: favorites.includes(id) ? favorites.filter(other => other !== id) : [...favorites, id] });
       dialog.redraw();
     };
     return (

@@ -33,7 +33,7 @@ function purposeNote(purpose: StylePurpose): string {
 }
 
 /** Older styles have one extraction prompt. It is now used for the characters. */
-function editable(choice: StyleChoice | undefined): CustomStyle {
+function editableStyle(choice: StyleChoice | undefined): CustomStyle {
   if (choice?.type !== 'custom') return { type: 'custom', name: '我的画风', prompts: { base: '' } };
   const { extraction } = choice.prompts;
   return { ...choice, prompts: { ...(extraction && { extraction_character: extraction }), ...choice.prompts } };
@@ -49,7 +49,7 @@ interface StyleSaving {
 export function createStyleDetail(host: AssetHost, { locked, saving, choice, save }: StyleSaving) {
   /** Undefined while the dialog shows the user's own style. */
   let entry: StyleEntry | undefined;
-  let custom = editable(undefined);
+  let custom = editableStyle(undefined);
   let purpose: StylePurpose = 'base';
   let preview = '';
   let opened = capture();
@@ -169,7 +169,7 @@ export function createStyleDetail(host: AssetHost, { locked, saving, choice, sav
   function open(style?: StyleEntry): void {
     if (locked() || style?.id === 'none') return;
     entry = style;
-    custom = editable(choice());
+    custom = editableStyle(choice());
     purpose = 'base';
     preview = style?.preview ?? '';
     opened = capture(host.owner, host.draft);

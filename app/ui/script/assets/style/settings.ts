@@ -7,7 +7,7 @@ import { changeDraft, remember } from '../../../kit/draft-change.ts';
 import { installedPrompts, onInstalledPrompts } from '../../../kit/published-prompts.ts';
 import { capture } from '../../../kit/scope.ts';
 import { studioSettings } from '../../core/settings.ts';
-import { type AssetHost, openDraft } from '../host.ts';
+import { type AssetHost, requireDraft } from '../host.ts';
 import { failed, NO_STATUS, type Status } from '../parts.tsx';
 import { createStyleCatalog } from './catalog.ts';
 import { createStyleDetail } from './detail.tsx';
@@ -55,7 +55,7 @@ export function createStudioStyleSettings(host: AssetHost) {
       tell({ text: '正在保存画风…' });
       await host.flush();
       check();
-      const draft = openDraft(host);
+      const draft = requireDraft(host);
       const style = STYLE_CATALOG.find(entry => entry.id === presetId)?.id ?? 'none';
       const store = () => Object.assign(draft, { studio: { ...studioSettings(draft), style, styleChoice } });
       await changeDraft([remember(draft, 'studio')], store, host.save);

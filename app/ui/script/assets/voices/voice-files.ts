@@ -2,7 +2,7 @@
 import { sha256 } from '../../../../rules/bytes.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { own, stringOf } from '../../../../rules/records.ts';
-import { clean } from '../../../../rules/text.ts';
+import { normalizeName } from '../../../../rules/text.ts';
 import { saveProjectMedia } from '../../../kit/assets/project-exchange.tsx';
 import type { LibraryAsset } from '../../../kit/contracts/projects.ts';
 import type { StudioAsset } from '../../core/types.ts';
@@ -24,7 +24,7 @@ export const VOICE_ACCEPT = ['audio/*', ...Object.keys(TYPES).map(ending => `.${
 
 /** "林悦音色.mp3", "林悦 · 声线" and "林悦" count as the same name. */
 export const voiceName = (value: unknown): string =>
-  clean(stringOf(value))
+  normalizeName(stringOf(value))
     .replace(ENDING, '')
     .trim()
     .replace(/[\s·_-]*(?:音色|声音|配音|声线|参考音频)$/, '')

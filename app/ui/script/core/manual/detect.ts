@@ -2,7 +2,7 @@
 // where two readings are possible it refuses instead of guessing.
 import { Failure } from '../../../../rules/failure.ts';
 import { type Evidence, evidenceOf } from './evidence.ts';
-import { EPISODE_TYPES, explicitCandidate, isOfType, OUTER_TYPES, SHOT_TYPES, scanExplicit } from './headings.ts';
+import { EPISODE_TYPES, explicitCandidate, isOfType, SEGMENT_TYPES, SHOT_TYPES, scanExplicit } from './headings.ts';
 import { linesOf, type ManualCandidate, type ManualLine, type ManualRow, type Rows } from './lines.ts';
 import { increasing } from './numbers.ts';
 import { markdownCandidates, numericCandidates, numericRows, timeCandidate } from './structures.ts';
@@ -10,7 +10,7 @@ import { tableCandidates } from './tables.ts';
 
 const ALLOWED_HEADINGS = {
   auto: (row: ManualRow) => !isOfType(row, EPISODE_TYPES),
-  bracketed: (row: ManualRow) => row.bracketed && (isOfType(row, OUTER_TYPES) || isOfType(row, SHOT_TYPES)),
+  bracketed: (row: ManualRow) => row.bracketed && (isOfType(row, SEGMENT_TYPES) || isOfType(row, SHOT_TYPES)),
   headings: (row: ManualRow) => !row.bracketed && !isOfType(row, EPISODE_TYPES),
   episodes: (row: ManualRow) => isOfType(row, EPISODE_TYPES),
 };
@@ -22,7 +22,7 @@ interface ManualDetection extends ManualCandidate {
   ignored: number;
 }
 
-const hasSegments = (choice: ManualCandidate | null): boolean => Boolean(choice?.rows.some(row => isOfType(row, OUTER_TYPES)));
+const hasSegments = (choice: ManualCandidate | null): boolean => Boolean(choice?.rows.some(row => isOfType(row, SEGMENT_TYPES)));
 
 /** Combines shot headings with plain numbers on the same level if their numbers increase together: 镜头1, 2., 镜头3. */
 function withBareNumbers(choice: ManualCandidate, numbered: readonly ManualRow[], evidence: Evidence): ManualCandidate {

@@ -13,10 +13,10 @@ import {
 import { increasing, NUMBER, ordinal } from './numbers.ts';
 
 /** A video segment, which may hold several shots. */
-export const OUTER_TYPES: readonly HeadingType[] = ['视频', '片段', '分段'];
+export const SEGMENT_TYPES: readonly HeadingType[] = ['视频', '片段', '分段'];
 export const SHOT_TYPES: readonly HeadingType[] = ['分镜', '镜头'];
 export const EPISODE_TYPES: readonly HeadingType[] = ['分集', '章节', '幕'];
-const PRIORITY: readonly HeadingType[] = [...OUTER_TYPES, '分镜', '段落', '段', '镜头', '场景', ...EPISODE_TYPES];
+const PRIORITY: readonly HeadingType[] = [...SEGMENT_TYPES, '分镜', '段落', '段', '镜头', '场景', ...EPISODE_TYPES];
 
 /** Words before a number. */
 const LABELS: Record<string, HeadingType> = {
@@ -44,7 +44,7 @@ const LABELS: Record<string, HeadingType> = {
 };
 
 /** Words after 第 and a number, in the order in which they are tried. */
-const COUNTED: Record<string, HeadingType> = {
+const LABELS_AFTER_NUMBER: Record<string, HeadingType> = {
   视频: '视频',
   片段: '片段',
   分段: '分段',
@@ -65,14 +65,14 @@ export const LABEL = Object.keys(LABELS)
 
 // Don't put two optional runs of spaces next to each other: matching a line with many spaces would become very slow.
 const LABEL_FIRST = new RegExp(`^(${LABEL})[ \\t]*(?:(?:no\\.?|number|#|编号)[ \\t]*)?(?:[：:][ \\t]*)?(${NUMBER})`, 'i');
-const NUMBER_FIRST = new RegExp(`^第[ \\t]*(${NUMBER})[ \\t]*(${Object.keys(COUNTED).join('|')})`);
+const NUMBER_FIRST = new RegExp(`^第[ \\t]*(${NUMBER})[ \\t]*(${Object.keys(LABELS_AFTER_NUMBER).join('|')})`);
 const AFTER_HEADING = /^(?:$|[\t \u3000：:；;、.．—–|｜（(-]|\*\*|__)/;
 
 /** Words that begin with 集 or 幕 and never contain a title. 第3集团军 is an army, but 第3集团圆 is episode 3, titled 团圆. */
-const NEVER_NAMED = /^(?:集(?:团军|合点|中营|装箱|成电路|训[队营]|散地|结[地点])|幕僚)/;
+const ORDINARY_WORD = /^(?:集(?:团军|合点|中营|装箱|成电路|训[队营]|散地|结[地点])|幕僚)/;
 
 /** More such words, but some titles begin in the same way. They show ordinary text only if the line ends with a full stop. */
-const OTHER_WORD = /^(?:集(?:团|合|体|市|中|装箱|成电路|训[队营]|散[地中]|结[地点号])|章(?:程|节)|幕(?:后|僚|布|墙|宾))/;
+const AMBIGUOUS_WORD = /^(?:集(?:团|合|体|市|中|装箱|成电路|训[队营]|散[地中]|结[地点号])|章(?:程|节)|幕(?:后|僚|布|墙|宾))/;
 
 export const isOfType = (row: { type?: HeadingType }, types: readonly HeadingType[]): boolean =>
   row.type !== undefined && types.includes(row.type);
@@ -87,15 +87,15 @@ function headingOf(body: string): Heading | null {
   const labelled = LABEL_FIRST.exec(body);
   if (labelled) return { type: LABELS[labelled[1]!.toLowerCase()]!, number: labelled[2]!, length: labelled[0].length };
   const counted = NUMBER_FIRST.exec(body);
-  return counted && { type: COUNTED[counted[2]!]!, number: counted[1]!, length: counted[0].length };
+  return counted && { type: LABELS_AFTER_NUMBER[counted[2]!]!, number: counted[1]!, length: counted[0].length };
 }
 
 /** Whether an episode's title follows its number directly, as in 第3集重逢, and not the rest of an ordinary sentence. */
-function isNamed({ raw, content }: ManualLine, body: string, heading: Heading): boolean {
+function titleFollowsDirectly({ raw, content }: ManualLine, body: string, heading: Heading): boolean {
   if (!isOfType(heading, EPISODE_TYPES)) return false;
   const fromType = body.slice(heading.length - 1);
   const isSpeech = /^[「『]/.test(content) && /[。！？…]$/.test(body);
-  const isProse = NEVER_NAMED.test(fromType) || (OTHER_WORD.test(fromType) && /。[”’"'」』]*\s*$/.test(raw));
+  const isProse = ORDINARY_WORD.test(fromType) || (AMBIGUOUS_WORD.test(fromType) && /。[”’"'」』]*\s*$/.test(raw));
   return !isSpeech && !isProse;
 }
 
@@ -105,7 +105,7 @@ export function scanExplicit(lines: readonly ManualLine[]): ManualRow[] {
     const words = unwrap(line);
     const heading = words && headingOf(words.body);
     if (!words || !heading) continue;
-    if (!AFTER_HEADING.test(words.body.slice(heading.length)) && !isNamed(line, words.body, heading)) continue;
+    if (!AFTER_HEADING.test(words.body.slice(heading.length)) && !titleFollowsDirectly(line, words.body, heading)) continue;
     const headingEnd = line.raw.length - line.content.length + heading.length;
     const title = words.bracketed ? words.title : rowTitle(line.raw.slice(0, headingEnd));
     rows.push({ kind: 'explicit', title, type: heading.type, bracketed: words.bracketed, n: ordinal(heading.number), ...line });
@@ -127,7 +127,7 @@ function markdownLayer(rows: readonly ManualRow[]): Rows | null {
 
 /** Combines headings with equivalent labels into one layer if their numbers increase throughout. */
 function mixedLayer(rows: readonly ManualRow[]): ManualRow[] {
-  const outer = rows.filter(row => isOfType(row, OUTER_TYPES));
+  const outer = rows.filter(row => isOfType(row, SEGMENT_TYPES));
   const layer = outer.length ? outer : rows.filter(row => isOfType(row, SHOT_TYPES));
   const depth = layer[0]?.depth ?? 0;
   const nested = depth > 0 && layer.some(row => row.depth > depth);

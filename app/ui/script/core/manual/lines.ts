@@ -59,7 +59,7 @@ const CLOSERS: Record<string, string> = {
   '「': '」',
   '『': '』',
 };
-const BRACKET_REACH = 160;
+const MAX_BRACKETED_LENGTH = 160;
 const FENCE = /^[ \t]*(?:```|~~~)/;
 const MARKDOWN_MARK = /^(#{1,6})[ \t]*/;
 const HEADING_BULLET = /^[-*+]\s+(?=(?:\*\*|__)?(?:[【[(「『]|(?:镜头|分镜|shot|video)\b))/i;
@@ -100,7 +100,7 @@ export function unwrap({ raw, content }: ManualLine): Unwrapped | null {
   const closer = CLOSERS[content.charAt(0)];
   if (!closer) return { body: content, following: '', bracketed: false, title: rowTitle(raw) };
   const end = content.indexOf(closer, 1);
-  if (end < 0 || end > BRACKET_REACH) return null;
+  if (end < 0 || end > MAX_BRACKETED_LENGTH) return null;
   const following = content.slice(end + 1);
   const title = rowTitle(raw.slice(0, raw.length - following.length));
   return { body: content.slice(1, end), following, bracketed: true, title };

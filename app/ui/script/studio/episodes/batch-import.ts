@@ -7,15 +7,15 @@ import type { StudioEpisode } from '../../core/types.ts';
 import { startTask } from '../runner/tasks.ts';
 import type { StudioSession } from '../session.ts';
 
-const NAMED_MISSING = 12;
+const MAX_LISTED_NAMES = 12;
 
 const CHANGED = { text: '分镜或资产在导入后有变化，请重新导入后再运行。', error: true };
 
 type BatchScope = 'current' | 'all';
 
 function confirmMissingImages(shots: number, missing: { episode: string; name: string }[]): Promise<boolean> {
-  const names = missing.slice(0, NAMED_MISSING).map(({ episode, name }) => `${episode} · ${name}`);
-  const listed = `${names.join('、')}${missing.length > NAMED_MISSING ? '等' : ''}`;
+  const names = missing.slice(0, MAX_LISTED_NAMES).map(({ episode, name }) => `${episode} · ${name}`);
+  const listed = `${names.join('、')}${missing.length > MAX_LISTED_NAMES ? '等' : ''}`;
   return siteConfirm({
     variant: 'notice',
     title: '部分参考图片尚未准备',

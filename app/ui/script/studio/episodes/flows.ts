@@ -35,7 +35,7 @@ export const modeIsFixed = (episode: StudioEpisode | undefined): boolean =>
  * Makes the shots of a new split. If the episode was split by hand before, a shot whose text is still there keeps its
  * description and its chosen assets. Shots with equal texts are matched in their order.
  */
-function cutShots(episode: StudioEpisode, slices: ShotSlice[]): StudioShot[] {
+function shotsFromSlices(episode: StudioEpisode, slices: ShotSlice[]): StudioShot[] {
   const earlier = new Map<string, StudioShot[]>();
   for (const shot of episode.shotBatch?.method === 'manual' ? (episode.shots ?? []) : []) {
     const text = shot.text.trim();
@@ -61,7 +61,7 @@ function saveManualSplit(host: StudioHost, draft: NovelScriptDraft, snapshot: Ma
     const batch = other.shotBatch;
     return other !== episode && batch?.method === 'manual' && !studioStale(batch, other, draft) ? [batch] : [];
   });
-  const newShots = cutShots(episode, shots);
+  const newShots = shotsFromSlices(episode, shots);
   const archiveCurrent = dropsWork(episode, newShots);
   const apply = () => {
     if (!target) draft.episodes.push(episode);

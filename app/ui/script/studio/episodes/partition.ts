@@ -2,7 +2,7 @@
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { needsAdaptation } from '../../core/adaptation.ts';
 import { assertEpisodeReplaceable, replaceEpisodeParts, splitManualEpisodes } from '../../core/episode-split.ts';
-import { confirmEpisodePartition, isDivisible } from '../../core/episodes.ts';
+import { confirmEpisodePartition, needsDivision } from '../../core/episodes.ts';
 import { studioSettings } from '../../core/settings.ts';
 import type { EpisodePart, StudioEpisode } from '../../core/types.ts';
 import type { StudioSession } from '../session.ts';
@@ -76,7 +76,7 @@ export class PartitionPanel {
   settle(): void {
     if (!this.open) return;
     const episode = this.session.episode();
-    if (!isDivisible(episode)) {
+    if (!needsDivision(episode)) {
       this.discard();
       this.open = false;
     } else if (!this.session.locked() && (episode !== this.examined.episode || episode?.script !== this.examined.source)) {

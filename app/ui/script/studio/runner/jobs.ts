@@ -47,7 +47,7 @@ export function storyboardSettings(draft: NovelScriptDraft, episode: StudioEpiso
   return { instructions: studioInstructions(draft), ...(styleRef && { styleRef }), knownAssets: knownAssets(draft, [episode]) };
 }
 
-function answered(job: StudioJob, result: StudioJob['result']): void {
+function setJobResult(job: StudioJob, result: StudioJob['result']): void {
   job.result = result;
   delete job.request;
   delete job.failure;
@@ -71,7 +71,7 @@ export async function extractJob({ host, task, draft, batch, job, resubmit }: Jo
     const assets = await call(host, task, { holder: job, input, resubmit, accept });
     await changeDraft(
       [remember(job)],
-      () => answered(job, { assets }),
+      () => setJobResult(job, { assets }),
       () => host.save(),
     );
   } catch (error) {
@@ -114,7 +114,7 @@ export async function splitJob({ host, task, draft, episode, batch, job, resubmi
       return;
     }
     if ('parts' in outcome) batch.jobs.splice(batch.jobs.indexOf(job), 1, ...outcome.parts);
-    else answered(job, outcome.result);
+    else setJobResult(job, outcome.result);
     if (!studioStale(batch, episode, draft)) episode.shots = answeredShots(episode, batch);
   };
   await changeDraft([remember(job), remember(batch, 'jobs'), remember(episode, 'shots')], store, () => host.save());

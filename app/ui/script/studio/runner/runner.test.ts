@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { siteConfirm } from '../../../kit/site-dialogs.tsx';
 import type { NovelScriptDraft } from '../../core/types.ts';
-import { defaultAnswer, draftWith, refusal, scriptOf, shotsOf, silence, testStudio } from '../test-studio.ts';
+import { defaultAnswer, draftWith, refusal, scriptOf, shotsOf, neverAnswer, testStudio } from '../test-studio.ts';
 import { splitRunLabel } from '../views/texts.ts';
 import { stopCurrentTask } from './tasks.ts';
 
@@ -27,7 +27,7 @@ describe('a split', () => {
 
   async function cutOffInSecondJob() {
     const world = on('shots', script);
-    world.cloud.answer = (body, signal) => (world.cloud.received.length === 2 ? silence(signal) : defaultAnswer(body));
+    world.cloud.answer = (body, signal) => (world.cloud.received.length === 2 ? neverAnswer(signal) : defaultAnswer(body));
     void world.studio.runs.run();
     await vi.waitUntil(() => world.cloud.received.length === 2);
     return world;
@@ -64,7 +64,7 @@ describe('a split', () => {
 
   test('whose last answer came after a change of settings gives its shots once the change is undone', async () => {
     const { studio, cloud, disk, idle } = on('shots', script);
-    cloud.answer = (body, signal) => (cloud.received.length === 3 ? silence(signal) : defaultAnswer(body));
+    cloud.answer = (body, signal) => (cloud.received.length === 3 ? neverAnswer(signal) : defaultAnswer(body));
     void studio.runs.run();
     await vi.waitUntil(() => cloud.received.length === 3);
     await stopCurrentTask(studio.session);
@@ -159,7 +159,7 @@ test('descriptions run three at a time; after the first failure no more start, a
   cloud.received.length = 0;
   vi.mocked(host.preflight).mockClear();
   cloud.answer = async (body, signal) => {
-    if (!body.text.startsWith('第1句')) return silence(signal);
+    if (!body.text.startsWith('第1句')) return neverAnswer(signal);
     await vi.waitUntil(() => cloud.received.length === 3);
     throw refusal('insufficient_credits');
   };
@@ -180,7 +180,7 @@ test.each([
   ['the plan under its older key', (draft: NovelScriptDraft) => ({ assets: draft.studioRuns?.['assets:scene'] })],
 ])('an older draft with a pending extraction and %s is resumed as the task of its kind', async (_, olderRuns) => {
   const world = on('assets', scriptOf(3));
-  world.cloud.answer = (_body, signal) => silence(signal);
+  world.cloud.answer = (_body, signal) => neverAnswer(signal);
   void world.studio.runs.run({ groupKind: 'scene' });
   await vi.waitUntil(() => world.cloud.received.length);
   world.disk.draft.studioRuns = olderRuns(world.disk.draft);
@@ -217,7 +217,7 @@ describe('the extraction of all kinds', () => {
 
   test('that was cut off by closing the page finishes the kind it had begun, and names the kinds that are left', async () => {
     const world = on('assets', scriptOf(3));
-    world.cloud.answer = (body, signal) => (body.kinds?.includes('scene') ? silence(signal) : defaultAnswer(body));
+    world.cloud.answer = (body, signal) => (body.kinds?.includes('scene') ? neverAnswer(signal) : defaultAnswer(body));
     void world.studio.runs.runCurrent(false);
     await vi.waitUntil(() => world.cloud.received.length === 2);
     const next = world.restart();

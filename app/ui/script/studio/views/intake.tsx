@@ -5,7 +5,7 @@ import { Icon } from '../../../kit/design/icon.tsx';
 import { RESUBMIT_LABEL } from '../../../kit/durable-request.ts';
 import { hasProduction, novelEpisodeStatus } from '../../core/adaptation.ts';
 import { studioStale } from '../../core/batches.ts';
-import { isDivisible } from '../../core/episodes.ts';
+import { needsDivision } from '../../core/episodes.ts';
 import { DEFAULT_SHOT_RULES, studioSettings } from '../../core/settings.ts';
 import type { NovelScriptDraft, StudioEpisode } from '../../core/types.ts';
 import { modeIsFixed } from '../episodes/flows.ts';
@@ -109,7 +109,7 @@ export function AiStoryboard({ studio, modelChoice }: StudioProps & { modelChoic
           id="studioSourceAiRun"
           studio={studio}
           class="end"
-          kind={isDone || isDivisible(episode) ? undefined : 'primary'}
+          kind={isDone || needsDivision(episode) ? undefined : 'primary'}
           disabled={!hasScript(studio)}
           run={() => studio.runs.splitWithAi(label === RESUBMIT_LABEL)}
         >

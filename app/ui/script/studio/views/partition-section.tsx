@@ -4,7 +4,7 @@ import { useState } from 'preact/hooks';
 import { Field } from '../../../kit/design/field.tsx';
 import { Icon } from '../../../kit/design/icon.tsx';
 import { isTooLongToAdapt } from '../../core/adaptation.ts';
-import { episodePartition, isDivisible, mayBeDivided } from '../../core/episodes.ts';
+import { episodePartition, needsDivision, canDivideSafely } from '../../core/episodes.ts';
 import { type EpisodePreview, PARTITION_RULES } from '../episodes/partition.ts';
 import { Choice } from './choice.tsx';
 import { Action, type StudioProps } from './controls.tsx';
@@ -154,14 +154,14 @@ export function PartitionSection({ studio, children }: StudioProps & { children?
         <p id="studioPartitionSummary" class="hint one-line number" title={summary}>
           {summary}
         </p>
-        {isDivisible(episode) && (
+        {needsDivision(episode) && (
           <Action
             id="studioManualEpisodes"
             studio={studio}
             class="end"
             kind={partition.open ? undefined : 'primary'}
             aria-expanded={partition.open}
-            disabled={count === 0 || unconfirmed || !mayBeDivided(episode)}
+            disabled={count === 0 || unconfirmed || !canDivideSafely(episode)}
             run={() => partition.toggle()}
           >
             分集

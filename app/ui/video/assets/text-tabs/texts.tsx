@@ -11,7 +11,7 @@ import { Search } from '../../../kit/design/field.tsx';
 import { WholeText } from '../../../kit/design/whole-text.tsx';
 import { downloadSkillText } from '../../../kit/media/save-text.ts';
 import { publish } from '../../../kit/publish.ts';
-import { capture, latest, owner, project } from '../../../kit/scope.ts';
+import { capture, latestRunOnly, owner, project } from '../../../kit/scope.ts';
 
 const NO_TEXTS = '当前项目还没有剧本文本。在网文转剧本中点击“存入项目素材”后，会显示在这里。';
 
@@ -38,7 +38,7 @@ function Card({ text: { name, prompt = '' } }: { text: LibraryAsset }): VNode {
 }
 
 export function installTextTab(): void {
-  const loads = latest();
+  const loads = latestRunOnly();
   let texts: LibraryAsset[] = [];
   let search = '';
   /** Shown instead of the count. */

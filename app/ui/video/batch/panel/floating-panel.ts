@@ -12,7 +12,7 @@ const EDGE = 8;
 const KEY_STEP = 24;
 const DRAG_FROM = 5;
 const SMALLEST = { width: 340, height: 380 };
-const FIRST = { right: 24, top: 40, width: 520, height: 580 };
+const INITIAL_PLACE = { right: 24, top: 40, width: 520, height: 580 };
 const ARROWS: Record<string, [x: number, y: number]> = {
   ArrowLeft: [-1, 0],
   ArrowRight: [1, 0],
@@ -79,7 +79,7 @@ export class BatchFloatingPanel {
     this.minimized = false;
     this.dock.hidden = true;
     if (!this.open) this.dialog.show();
-    const { right, top, width, height } = FIRST;
+    const { right, top, width, height } = INITIAL_PLACE;
     this.place(
       this.geometry ?? { x: innerWidth - width - right, y: top, width, height: Math.min(height, innerHeight - top - right) },
     );

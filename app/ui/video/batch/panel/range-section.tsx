@@ -22,7 +22,7 @@ const MOST_WITH_GAPS = 60;
  * A longer list gets all its options only when the user turns to it: the browser measures every option each time it lays out
  * the list.
  */
-const MOST_AT_ONCE = 100;
+const MAX_INITIAL_OPTIONS = 100;
 const KINDS = { image: '图片', audio: '音频', video: '视频' };
 
 function NextReferences({ standing: { batch, pending, continuationShots, selected }, session }: Props): VNode {
@@ -54,7 +54,7 @@ export function RangeSection({ standing, session }: Props): VNode {
   const disabled = busy || !shots.length || waiting || unfinished;
 
   const [turnedTo, turnTo] = useState<readonly BatchShot[]>();
-  const isWhole = shots.length <= MOST_AT_ONCE || turnedTo === shots;
+  const isWhole = shots.length <= MAX_INITIAL_OPTIONS || turnedTo === shots;
   const entries = useMemo(
     () =>
       shots.map(({ id, title }, index) => (

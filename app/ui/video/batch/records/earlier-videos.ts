@@ -2,7 +2,7 @@
 // which doesn't know the earlier batch's videos. Without this check the user would pay for them again without being asked.
 import { isObject, stringOf } from '../../../../rules/records.ts';
 import { request } from '../../../kit/request.ts';
-import { asksForTheSame } from '../../planning/shot-plan.ts';
+import { asksForSameVideo } from '../../planning/shot-plan.ts';
 import { batchIdOf } from '../../tasks/batch-references.ts';
 import { readStoredTaskEntries } from '../../tasks/entries.ts';
 import { taskStorageKey } from '../../tasks/keys.ts';
@@ -50,5 +50,5 @@ export async function earlierVideos(
     orders.set(sourceText, [...(orders.get(sourceText) ?? []), reviewFingerprint]);
   }
   return fingerprint =>
-    orders.get(JSON.parse(fingerprint).source)?.some(ordered => asksForTheSame(ordered, fingerprint)) ?? false;
+    orders.get(JSON.parse(fingerprint).source)?.some(ordered => asksForSameVideo(ordered, fingerprint)) ?? false;
 }

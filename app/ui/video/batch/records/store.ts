@@ -33,7 +33,7 @@ export function changeControl(owner: string, batchId: string, change: BatchContr
  * Stops all other batches of the project from sending anything more by themselves. The given batch's storyboard may hold the same
  * shots, and they would be paid for twice.
  */
-export function retireBatches({ owner, projectId, id: next }: BatchRecord): void {
+export function stopOtherBatches({ owner, projectId, id: next }: BatchRecord): void {
   const prefix = storedKeys.batchControl(owner, '');
   const replacement = crypto.randomUUID();
   for (const key of Object.keys(localStorage)) {
@@ -61,7 +61,7 @@ export function archiveBatch(batch: BatchRecord): void {
  * Copies into `own` the tasks that only `other` knows, and the run that was started last. Returns false, and changes nothing, if
  * `other` has a submitted shot that `own` lacks.
  */
-function takeOver(own: BatchRecord, other: BatchRecord): boolean {
+function mergeTasks(own: BatchRecord, other: BatchRecord): boolean {
   const shots = new Map(own.shots.map(shot => [shot.id, shot]));
   const submitted = other.shots.filter(shot => taskIdsOf(shot).length);
   if (!submitted.every(({ id }) => shots.has(id))) return false;
@@ -80,7 +80,7 @@ function takeOver(own: BatchRecord, other: BatchRecord): boolean {
 }
 
 /** Takes over what the user has changed in the other page since `before`, except fields that were changed here too. */
-function takeEdits<T extends object>(own: T, other: T, before: T | undefined, fields: readonly (keyof T)[]): void {
+function mergeEdits<T extends object>(own: T, other: T, before: T | undefined, fields: readonly (keyof T)[]): void {
   if (!before) return;
   for (const field of fields) {
     const [mine, theirs, first] = [own, other, before].map(one => JSON.stringify(one[field]));
@@ -88,11 +88,11 @@ function takeEdits<T extends object>(own: T, other: T, before: T | undefined, fi
   }
 }
 
-function takeAllEdits(own: BatchRecord, other: BatchRecord, before: BatchRecord | undefined): void {
-  takeEdits(own, other, before, ['voiceRoles', 'fallbackModel', 'fallbackResolution']);
+function mergeAllEdits(own: BatchRecord, other: BatchRecord, before: BatchRecord | undefined): void {
+  mergeEdits(own, other, before, ['voiceRoles', 'fallbackModel', 'fallbackResolution']);
   const [others, earlier] = [other, before].map(batch => new Map(batch?.shots.map(shot => [shot.id, shot])));
   for (const shot of own.shots)
-    takeEdits(shot, others?.get(shot.id) ?? shot, earlier?.get(shot.id), ['text', 'selection', 'styleRef']);
+    mergeEdits(shot, others?.get(shot.id) ?? shot, earlier?.get(shot.id), ['text', 'selection', 'styleRef']);
 }
 
 const shotIds = (batch: BatchRecord) => batch.shots.map(({ id }) => id).join();
@@ -135,8 +135,8 @@ export class StoredBatch {
     const wasUnchanged = JSON.stringify(this.batch) === this.ownText;
     // While nothing is submitted, reading or splitting a document again changes the shots, but not the batch's id.
     const isSplitAgain = wasUnchanged && shotIds(other) !== shotIds(this.batch);
-    const isSame = other.id === this.batch.id && !isSplitAgain && takeOver(this.batch, other);
-    if (isSame) takeAllEdits(this.batch, other, this.recordOf(this.ownText));
+    const isSame = other.id === this.batch.id && !isSplitAgain && mergeTasks(this.batch, other);
+    if (isSame) mergeAllEdits(this.batch, other, this.recordOf(this.ownText));
     if (!isSame) this.batch = other;
     if (!isSame || wasUnchanged) this.ownText = JSON.stringify(this.batch);
     return isSame;

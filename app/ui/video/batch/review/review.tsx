@@ -15,12 +15,12 @@ interface MatchFeedback {
   isError: boolean;
 }
 
-const COUNTED = { image: '张图片', audio: '个音色', video: '段视频' };
+const MEDIA_UNITS = { image: '张图片', audio: '个音色', video: '段视频' };
 
 const boundIds = (plan: ShotPlan) => String(plan.bindings.map(({ assetId }) => assetId).sort());
 
 function matchReport(before: ShotPlan, plan: ShotPlan): string {
-  const counts = Object.entries(COUNTED).flatMap(([type, unit]) => {
+  const counts = Object.entries(MEDIA_UNITS).flatMap(([type, unit]) => {
     const count = plan.bindings.filter(binding => binding.type === type).length;
     return count ? [`${count}${unit}`] : [];
   });

@@ -1,7 +1,7 @@
 // Turns a prompt that the user has edited on a task's card into the text of its shot. The card names references by their place in
 // the request, such as 图1, and lists them in rows above the text. The shot names them as the library does, and has no such rows:
 // they are written again for each request.
-import { isDelimiter, literal } from '../../../../rules/references.ts';
+import { isDelimiter, escapeRegExp } from '../../../../rules/references.ts';
 import { stripFixedPromptFromEnd } from '../../composer/drafts.ts';
 import { taskReferenceTokens } from '../../tasks/images.ts';
 import type { ReferenceImageItem, VideoTaskRecord } from '../../tasks/record.ts';
@@ -13,8 +13,10 @@ export const assetIdOf = ({ id, assetId }: Pick<ReferenceImageItem, 'id' | 'asse
 const mentionOf = (name: string) => ([...name].some(isDelimiter) ? `@{${name}}` : `@${name}`);
 
 /** Matches a row that only lists references. A removed reference has left its name there, with nothing after the equals sign. */
-const rowOf = (names: readonly string[]) =>
-  new RegExp(`^(?:图片|视频|音频|音色)参考：(?:[^=]*=(?:${names.map(name => literal(mentionOf(name))).join('|')})?(?:，|$))+$`);
+const referenceRowPattern = (names: readonly string[]) =>
+  new RegExp(
+    `^(?:图片|视频|音频|音色)参考：(?:[^=]*=(?:${names.map(name => escapeRegExp(mentionOf(name))).join('|')})?(?:，|$))+$`,
+  );
 
 export function shotOfCard(
   task: Pick<VideoTaskRecord, 'prompt' | 'fixedPrompt' | 'images' | 'media'>,
@@ -27,7 +29,7 @@ export function shotOfCard(
     text += `${prompt.slice(done, start)}${mentionOf(item.name)}`;
     done = end;
   }
-  const row = rowOf([...images, ...media].map(({ name }) => name));
+  const row = referenceRowPattern([...images, ...media].map(({ name }) => name));
   const lines = (text + prompt.slice(done)).split('\n');
   while (lines[0] !== undefined && row.test(lines[0].trim())) lines.shift();
   return {

@@ -4,10 +4,10 @@ import { isInside, placeCaretAtEnd, setSelectionRange } from '../../composer/car
 import { editor } from '../../elements.ts';
 import { composerPanel } from './composer-content.ts';
 
-const RESTING_MS = 5_000;
+const IDLE_AFTER_MS = 5_000;
 /** Limits how long an open input method counts as typing: the user may have left it open. */
 const LONGEST_COMPOSITION_MS = 60_000;
-const TOUCHES = ['pointerdown', 'keydown', 'input', 'drop', 'compositionstart', 'compositionupdate', 'compositionend'];
+const ACTIVITY_EVENTS = ['pointerdown', 'keydown', 'input', 'drop', 'compositionstart', 'compositionupdate', 'compositionend'];
 
 export class ComposerUse {
   private touchedAt = Number.NEGATIVE_INFINITY;
@@ -21,7 +21,7 @@ export class ComposerUse {
       this.touch();
       if (type.startsWith('composition')) this.isComposing = type !== 'compositionend';
     };
-    for (const type of TOUCHES) document.addEventListener(type, touch, true);
+    for (const type of ACTIVITY_EVENTS) document.addEventListener(type, touch, true);
     const choose = ({ type, target }: Event) => {
       if (!(target instanceof HTMLInputElement) || target.type !== 'file' || !composerPanel()?.contains(target)) return;
       this.isChoosingFiles = type === 'click';
@@ -37,7 +37,7 @@ export class ComposerUse {
   get isGoingOn(): boolean {
     if (this.isChoosingFiles) return true;
     // `abs`, because a clock that was set back would otherwise hold up the run until it has caught up.
-    return Math.abs(Date.now() - this.touchedAt) < (this.isComposing ? LONGEST_COMPOSITION_MS : RESTING_MS);
+    return Math.abs(Date.now() - this.touchedAt) < (this.isComposing ? LONGEST_COMPOSITION_MS : IDLE_AFTER_MS);
   }
 }
 

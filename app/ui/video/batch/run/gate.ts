@@ -10,7 +10,7 @@ import { releaseTask } from '../../tasks/ownership.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { taskList } from '../../tasks/state.ts';
 import type { BatchControl, BatchRecord } from '../records/batch.ts';
-import { readControl, retireBatches } from '../records/store.ts';
+import { readControl, stopOtherBatches } from '../records/store.ts';
 
 /** Allows one regenerated task to be sent, whether its batch runs or not. */
 interface RetryGrant {
@@ -61,7 +61,7 @@ export class BatchGate {
    */
   takeTurn(storyboard: BatchRecord): void {
     const granted = taskList.tasks.filter(task => this.grantOf(task));
-    retireBatches(storyboard);
+    stopOtherBatches(storyboard);
     for (const task of granted) {
       const grant = this.grants.get(task);
       if (grant) grant.replacement = readControl(grant.owner, batchIdOf(task)).replacement;

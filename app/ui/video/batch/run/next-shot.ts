@@ -9,7 +9,7 @@ import type { PageAsset } from '../../assets/state.ts';
 import { assetListState } from '../../assets/store.ts';
 import { projectEditor } from '../../composer/drafts.ts';
 import { attachSavedPromptAssets, uploadAssetsToImageList, uploadAssetsToMediaList } from '../../composer/library-references.ts';
-import { asksForTheSame, batchMediaType, type ShotPlan } from '../../planning/shot-plan.ts';
+import { asksForSameVideo, batchMediaType, type ShotPlan } from '../../planning/shot-plan.ts';
 import { requireGenerationProject } from '../../project.ts';
 import { findObstacle, wayToCloud } from '../../submit/batch/obstacles.ts';
 import { isUploaded, prepareAutomationTask } from '../../submit/batch/references.ts';
@@ -124,7 +124,7 @@ async function queueShot(run: BatchRun, preparation: Preparation): Promise<void>
     guard(preparation);
     session.updateLibrary();
     const plan = session.plans.of(shot);
-    if (!asksForTheSame(plan.fingerprint, preparation.fingerprint)) throw new Failure(otherwise);
+    if (!asksForSameVideo(plan.fingerprint, preparation.fingerprint)) throw new Failure(otherwise);
     return plan;
   };
   const { assets } = unchangedPlan('提示词或素材已变化，请重新匹配此镜后运行');
@@ -165,7 +165,7 @@ function skipShot(run: BatchRun, { batch, execution, shot, number }: Preparation
 }
 
 /** After the last shot of a run, tells the user which shots were not submitted. */
-function tellEnd(run: BatchRun, batch: BatchRecord): void {
+function reportRunEnd(run: BatchRun, batch: BatchRecord): void {
   if (!run.underWay || run.underWay !== batch.execution) return;
   const attempts = run.session.attempts(batch);
   const isOpen = attempts.tasks.some(({ status }) => status === 'queued' || status === 'submitting');
@@ -190,7 +190,7 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
   if (session.busy || !batch?.execution || !run.isOn(batch) || taskList.taskClearInFlight || wayToCloud.obstacle) return;
   const [item] = remainingExecution(batch);
   const shot = item && batch.shots.find(({ id }) => id === item.id);
-  if (!item || !shot) return tellEnd(run, batch);
+  if (!item || !shot) return reportRunEnd(run, batch);
   const generation = taskList.taskClearGeneration;
   // This isn't the object that the run was started with: the batch was read again after the panel had shown another project.
   if (!run.generations.has(batch)) return run.pause();

@@ -6,7 +6,7 @@ import { own } from '../../../../rules/records.ts';
 import { lockNames } from '../../../../rules/stored-keys.ts';
 import type { TaskPresentation } from '../../../kit/contracts/video.ts';
 import { whenFree } from '../../../kit/locks.ts';
-import { onView } from '../../../kit/page/visible.ts';
+import { onViewChange } from '../../../kit/page/visible.ts';
 import { signedInName } from '../../account/state.ts';
 import { projectEditor } from '../../composer/drafts.ts';
 import { element } from '../../elements.ts';
@@ -21,7 +21,7 @@ import { prepareAutomationTask } from '../../submit/batch/references.ts';
 import { processTaskQueue } from '../../submit/queue.ts';
 import { batchIdOf } from '../../tasks/batch-references.ts';
 import { flushTaskPersistence, persistTaskList } from '../../tasks/entries.ts';
-import { claimTask, isClaimed, keysElsewhere, releaseTask } from '../../tasks/ownership.ts';
+import { claimTask, isClaimed, keysOfOtherPages, releaseTask } from '../../tasks/ownership.ts';
 import type { AutomationReferences, ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../../tasks/record.ts';
 import { readShotsOfOtherPages } from '../../tasks/restore.ts';
 import { taskList } from '../../tasks/state.ts';
@@ -96,7 +96,7 @@ export class BatchRun {
     });
     session.isRunningHere = batch => this.isRunning(batch);
     wayToCloud.onChange(() => this.meetObstacle());
-    onView(shown => void (shown ? readShotsOfOtherPages().catch(() => undefined) : this.letGo()));
+    onViewChange(shown => void (shown ? readShotsOfOtherPages().catch(() => undefined) : this.letGo()));
   }
 
   /**
@@ -152,9 +152,9 @@ export class BatchRun {
 
   private async reread(batchId: string): Promise<void> {
     const { read } = this;
-    const before = keysElsewhere();
+    const before = keysOfOtherPages();
     await readShotsOfOtherPages();
-    const held = [await before, await keysElsewhere()];
+    const held = [await before, await keysOfOtherPages()];
     // What was read while another page held a waiting shot may be out of date. The batch then doesn't count as read, and the next
     // call reads it again.
     const isHeld = (task: VideoTaskRecord) => held.some(keys => keys?.has(task.idempotencyKey));

@@ -2,7 +2,7 @@
 // aside for that time. Any change of the shown shot pauses the run, and is written into the task before the task is sent.
 import { onPageEvent } from '../../../../rules/events.ts';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
-import { onView } from '../../../kit/page/visible.ts';
+import { onViewChange } from '../../../kit/page/visible.ts';
 import { projectEditor } from '../../composer/drafts.ts';
 import { cancelPromptAssetScan } from '../../composer/library-references.ts';
 import { captureProjectEditorDraft, saveProjectEditorDraft } from '../../composer/project-draft.ts';
@@ -12,7 +12,7 @@ import { currentGenerationProjectId } from '../../project.ts';
 import { setStatus } from '../../status-line.ts';
 import { wayToCloud } from '../../submit/batch/obstacles.ts';
 import { followsUnsentShot } from '../../submit/batch/pacing.ts';
-import { availableProcessingSlots, capacityHold } from '../../submit/queue.ts';
+import { availableProcessingSlots, capacityWaitMs } from '../../submit/queue.ts';
 import { taskIsActive } from '../../tasks/activity.ts';
 import { batchIdOf } from '../../tasks/batch-references.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
@@ -65,8 +65,8 @@ interface ShownShot {
 const DISPLAY_MS = 2_000;
 const TICK_MS = 100;
 const REST_TICKS = 5;
-const TYPED_IN = '#editor, #fixedPromptInput';
-const PRESSED = `${TYPED_IN}, #imageList, #referenceMediaList, #uploadBtn, #uploadAudioBtn, #uploadVideoBtn, #studioUploadPrompt, #clearAllBtn`;
+const TEXT_FIELDS = '#editor, #fixedPromptInput';
+const EDITABLE_AREAS = `${TEXT_FIELDS}, #imageList, #referenceMediaList, #uploadBtn, #uploadAudioBtn, #uploadVideoBtn, #studioUploadPrompt, #clearAllBtn`;
 
 const isQueued = (task: VideoTaskRecord) => task.status === 'queued' && taskIsActive(task);
 const seconds = (ms: number) => Math.ceil(ms / 1000);
@@ -81,7 +81,7 @@ export class BatchSubmitPreview {
   private readonly use = new ComposerUse();
 
   constructor(private readonly host: PreviewHost) {
-    onView(shown => shown || this.clear());
+    onViewChange(shown => shown || this.clear());
     window.addEventListener('pagehide', () => this.clear());
     onPageEvent(window, 'rozudovu:models-updated', () => {
       this.current?.held.takeModelList();
@@ -94,9 +94,9 @@ export class BatchSubmitPreview {
         event => this.current && event.target instanceof Element && event.target.closest(selector) && act(event, this.current),
         true,
       );
-    watch('pointerdown', PRESSED, () => this.interact());
-    watch('beforeinput', TYPED_IN, () => this.interact());
-    watch('input', TYPED_IN, () => this.interact());
+    watch('pointerdown', EDITABLE_AREAS, () => this.interact());
+    watch('beforeinput', TEXT_FIELDS, () => this.interact());
+    watch('input', TEXT_FIELDS, () => this.interact());
     watch('focusin', '#editor', keepCaretInPrompt);
     watch('drop', '.composer', () => this.interact());
     watch('keydown', 'body', (event, { focus }) => {
@@ -250,7 +250,7 @@ export class BatchSubmitPreview {
     if (!shown.started) return;
 
     const left = DISPLAY_MS - (performance.now() - shown.started);
-    const backOff = capacityHold();
+    const backOff = capacityWaitMs();
     if (left > 0) this.tellProgress(shown, `${seconds(left)} 秒后提交，直接编辑可暂停`);
     else if (backOff > 0) this.tellProgress(shown, `接口繁忙，${seconds(backOff)} 秒后自动重试`);
     else if (!availableProcessingSlots() || followsUnsentShot(task))

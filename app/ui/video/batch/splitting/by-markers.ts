@@ -14,7 +14,8 @@ interface Found {
 
 const LONGEST_PREVIEW = 80;
 /** The position of the first text that isn't in a blank or divider line; -1 if there is none. */
-const firstWords = (text: string) => text.replace(/^[ \t]*[-*_]{3,}[ \t]*$/gm, line => ' '.repeat(line.length)).search(/\S/);
+const firstTextPosition = (text: string) =>
+  text.replace(/^[ \t]*[-*_]{3,}[ \t]*$/gm, line => ' '.repeat(line.length)).search(/\S/);
 
 class MarkedDocument {
   constructor(
@@ -79,7 +80,7 @@ class MarkedDocument {
       const opening = this.find(this.start, cursor);
       const closing = this.find(this.end, cursor);
       if (closing && (!opening || closing.at < opening.at)) throw this.unmatchedEnd(closing.at);
-      const outside = firstWords(this.text.slice(cursor, opening?.boundary));
+      const outside = firstTextPosition(this.text.slice(cursor, opening?.boundary));
       if (outside >= 0) {
         throw new Failure(
           opening || shots.length

@@ -26,7 +26,7 @@ const OBSTACLES: Record<string, Obstacle> = {
 };
 
 /** Asks the cloud who is signed in. An unexpected answer counts as a broken connection, never as a sign-out. */
-async function ask(): Promise<Obstacle | undefined> {
+async function checkSession(): Promise<Obstacle | undefined> {
   const owner = signedInName();
   try {
     const { authenticated, user } = await authRequest('/auth/me', { timeoutMs: ASK_MS });
@@ -43,37 +43,38 @@ async function waitForCloud(): Promise<void> {
   let obstacle: Obstacle | undefined;
   do {
     await pause(ASK_AGAIN_MS);
-    obstacle = await ask();
+    obstacle = await checkSession();
   } while (obstacle === 'line');
   wayToCloud.set({ obstacle: obstacle ?? '' });
   sendable.changed();
 }
 
-const BROKEN_LINE =
+const CONNECTION_ERROR_CODE =
   /^(?:desktop_network_error|ETIMEDOUT|reference_read_(?:timeout|incomplete)|preparation_(?:network|timeout|tls)\w*)$/;
 
 /** The connection may work again before the cloud is asked. Then only the error shows that it was broken. */
-function isBrokenLine(error: unknown): boolean {
+function isConnectionFailure(error: unknown): boolean {
   const { code = '', reasonCode = '', networkCode, cause } = factsOf(error);
   // The browser reports a network failure as a TypeError.
-  if (networkCode || BROKEN_LINE.test(code) || BROKEN_LINE.test(reasonCode) || error instanceof TypeError) return true;
-  return cause !== undefined && isBrokenLine(cause);
+  if (networkCode || CONNECTION_ERROR_CODE.test(code) || CONNECTION_ERROR_CODE.test(reasonCode) || error instanceof TypeError)
+    return true;
+  return cause !== undefined && isConnectionFailure(cause);
 }
 
 /**
  * How often each shot was put back although the cloud answered. After a few times it counts as failed: the cause may be a dead
  * address of one of its pictures.
  */
-const breaks = new WeakMap<object, number>();
-const MOST_BREAKS = 3;
+const connectionFailures = new WeakMap<object, number>();
+const MAX_CONNECTION_FAILURES = 3;
 
 /** Finds what has kept a shot from being sent, if need be by asking the cloud. Undefined if the shot itself is the cause. */
 export async function findObstacle(shot: object, error: unknown): Promise<Obstacle | undefined> {
-  const obstacle = OBSTACLES[factsOf(error).code ?? ''] ?? (await ask());
+  const obstacle = OBSTACLES[factsOf(error).code ?? ''] ?? (await checkSession());
   if (obstacle === 'line') void waitForCloud();
   else if (obstacle) wayToCloud.set({ obstacle });
-  if (obstacle || !isBrokenLine(error)) return obstacle;
-  const count = (breaks.get(shot) ?? 0) + 1;
-  breaks.set(shot, count);
-  return count <= MOST_BREAKS ? 'line' : undefined;
+  if (obstacle || !isConnectionFailure(error)) return obstacle;
+  const count = (connectionFailures.get(shot) ?? 0) + 1;
+  connectionFailures.set(shot, count);
+  return count <= MAX_CONNECTION_FAILURES ? 'line' : undefined;
 }

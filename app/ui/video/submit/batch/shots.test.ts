@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { ScenarioName, ScenarioOptions } from '../../../../../cloud/core/scenarios.ts';
 import { createWorld, type Page, type World } from '../../../../../tests/boxed-page.ts';
 import type { ReferenceImageItem } from '../../tasks/record.ts';
-import { IMAGE_FORM } from '../../uploads/upload-image.ts';
+import { IMAGE_NORMALIZATION } from '../../uploads/upload-image.ts';
 
 const MINUTE = 60_000;
 const POST = { method: 'POST', path: '/api/derodo/v1/videos' };
@@ -197,7 +197,7 @@ async function lampOf(world: World): Promise<ReferenceImageItem> {
   const file = { type: 'image/png', extension: 'png', name: 'lamp.png' };
   const url = await world.cloud.inside.uploads.keep('demo', new Uint8Array(2000), file);
   const lamp = { id: 'lamp', assetId: 'lamp', name: '灯', automationContextId: 'hang-1', status: 'ok' as const, url };
-  return { ...lamp, imageNormalization: IMAGE_FORM };
+  return { ...lamp, imageNormalization: IMAGE_NORMALIZATION };
 }
 
 /** Delays the orders on their way to the cloud, as the preparation of their pictures does. */

@@ -3,8 +3,8 @@ import { Failure } from '../../../../rules/failure.ts';
 import { notice } from '../../../../rules/notice.ts';
 import { announceLibraryChange } from '../../../kit/assets/library-signal.ts';
 import { bridgeMessage, desktop } from '../../../kit/desktop.ts';
-import { ownWords, request } from '../../../kit/request.ts';
-import { latest } from '../../../kit/scope.ts';
+import { messageInReply, request } from '../../../kit/request.ts';
+import { latestRunOnly } from '../../../kit/scope.ts';
 import { canvasNote, type TrashOutcome } from '../../../kit/trash.ts';
 import { kindOf, type Work } from '../rows.ts';
 
@@ -12,7 +12,7 @@ export type LocalFilter = 'all' | ReturnType<typeof kindOf>;
 
 const UNCONFIRMED = '删除结果未确认，请刷新后重试';
 const UNREAD = '文件列表读取失败';
-const wordsOr = (text: string) => ({ message: ownWords, fallback: text, unreadableText: text });
+const wordsOr = (text: string) => ({ message: messageInReply, fallback: text, unreadableText: text });
 
 export class LocalFiles {
   /** Null until the first list has arrived. */
@@ -29,7 +29,7 @@ export class LocalFiles {
   readonly selected = new Set<string>();
   /** Why a file's last deletion failed. */
   readonly errors = new Map<string, string>();
-  readonly loads = latest();
+  readonly loads = latestRunOnly();
 
   constructor(private readonly draw: () => void) {}
 
