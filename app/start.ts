@@ -1,6 +1,6 @@
 /**
- * Start-up, from the session to the first page. Each step is built from those above it. What lies below reaches it through
- * functions, which nobody calls before all steps are done.
+ * Starts the services, from the session to the first page. Read `start` at the end of the file first. Each step uses the results of
+ * the steps above it. Where it needs something from a later step, it gets a function, which is called only after the start.
  */
 import { join } from 'node:path';
 import {
@@ -47,11 +47,12 @@ import { createVideoDelivery } from './road/video-delivery.ts';
 import { isTrusted } from './shell/addresses.ts';
 import { keepAwake } from './shell/awake.ts';
 import { installGuards } from './shell/guards.ts';
-import { openShell } from './shell/index.ts';
+import { openShell, type Shell } from './shell/index.ts';
 import type { Launch } from './shell/launch.ts';
 import { createQuestions, installMenu } from './shell/menu.ts';
 import { shellOperations } from './shell/operations.ts';
 import type { ProtectedTexts } from './shell/protection.ts';
+import type { MainWindow } from './shell/window.ts';
 import { registerSpeech } from './speech/index.ts';
 import { PUBLIC_KEY } from './updates/build-settings.ts';
 import {
@@ -61,12 +62,13 @@ import {
   createUpdateRestart,
   createUpdateTransport,
   handoffInstaller,
+  type RestartOrder,
 } from './updates/index.ts';
 
-/** Told to whoever started us from a terminal or a test. */
+/** Sent to the start script or the test that started this program. */
 const startReport: Record<string, unknown> = {};
 
-/** The network, or in builds that no user gets a simulated cloud in its place. */
+/** The network, or a simulated cloud in its place. Packaged programs contain no simulated cloud. */
 async function openNetwork(): Promise<Network> {
   if (process.env.DAVEDU_PACKAGED !== '1' && simulatedCloud) {
     if (simulatedCloud.startsWith('http://127.0.0.1:')) {
@@ -85,31 +87,20 @@ async function openNetwork(): Promise<Network> {
   return createNetwork();
 }
 
-/** Pages list the projects on this computer. Sample projects lie in the simulated cloud, and are to stand in the first list too. */
+/** Pages ask for the projects on this computer. With samples, the list also includes those of the simulated cloud. */
 function withSampleProjects(request: Request, origin: string): Request {
   const list = `${origin}/api/library/projects`;
   const asksForList = samples && request.method === 'GET' && request.url === `${list}?storage=local`;
   return asksForList ? new Request(list, { headers: request.headers, signal: request.signal }) : request;
 }
 
-/** Builds the services in their order, while the browser makes its window. The library, if there is one, lies at `libraryRoot`. */
-export async function start(launch: Launch, libraryRoot: string, keyStore: Promise<ProtectedTexts>): Promise<void> {
-  const { origin } = launch;
-  const shell = await openShell(launch, {
-    title: 'DaveduAI',
-    settings: {
-      origin,
-      platform: process.platform,
-      localLibrary: withLibrary,
-      development,
-      demo,
-      pageUpdates: app.packaged || development,
-      samples,
-    },
-    mayUnload: () => leaving.exiting || leaving.refreshApproved,
-  });
+type Session = Awaited<ReturnType<typeof openSession>>;
+type Files = Awaited<ReturnType<typeof openFiles>>;
+type Updates = Awaited<ReturnType<typeof openUpdates>>;
+type Desktop = Awaited<ReturnType<typeof openDesktop>>;
 
-  // The session and its way to the cloud.
+/** The signed-in session and its connection to the cloud. */
+async function openSession(origin: string, keyStore: Promise<ProtectedTexts>) {
   const network = await openNetwork();
   const connectionMode = await createConnectionMode({ file: inUserData('connection-mode.json'), session: network });
   const protection = await keyStore;
@@ -135,14 +126,11 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
       ...(simulatedCloud && { directFetch: network.exchange }),
     }),
   });
+  return { origin, network, connectionMode, protection, persistence, accountOwner, diagnostics, networkFetch };
+}
 
-  // What is answered on this computer.
-  const eyeMaskPreferences = createEyeMaskPreferences({
-    file: inUserData('eye-mask-preferences.json'),
-    origin,
-    getOwner: accountOwner.getOwner,
-  });
-  const localEyeMask = createLocalEyeMask({ origin, networkFetch, getRevision: accountOwner.getRevision });
+/** The media library, and what else reads the user's own files. */
+async function openFiles({ origin, network, accountOwner, diagnostics, networkFetch }: Session, libraryRoot: string) {
   const localFiles = createLocalFiles({
     dialogs,
     operations: shellOperations,
@@ -166,8 +154,17 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
   const library: LocalFirst | null = withLibrary ? createLocalFirst(libraryOptions) : null;
   await library?.init(libraryRoot);
   const interim = library && openInterim(libraryOptions, library.library);
+  return { localFiles, library, interim };
+}
 
-  // The pages, and the road of their requests.
+interface UpdateActions {
+  /** Serves the pages in this folder from now on. */
+  servePages(root: string): void;
+  restart(order: RestartOrder): Promise<void>;
+}
+
+/** The updates of the pages, and those of the whole program. */
+async function openUpdates({ origin, network, networkFetch }: Session, { library }: Files, actions: UpdateActions) {
   const pageUpdates = await createUiUpdateService({
     app,
     bundledRoot: join(resources, 'ui'),
@@ -175,9 +172,8 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
     fetcher: networkFetch,
     enabled: app.packaged || (development && process.env['DAVEDU_UI_UPDATE_PREVIEW'] === '1'),
     getWindow,
-    onRoot: root => servePages(root),
+    onRoot: actions.servePages,
   });
-  let assetHandler: Fetch = async () => new Response(null, { status: 503 });
   const appUpdates = new AppUpdates({
     directory: inUserData('app-updates'),
     origin,
@@ -190,12 +186,24 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
       const { resultTransfers, imageTransfers, assetTransfers } = library?.library ?? {};
       return [resultTransfers, imageTransfers, assetTransfers].some(transfers => transfers !== undefined && transfers.size > 0);
     },
-    restart: order => restart(order),
+    restart: actions.restart,
   });
   await appUpdates.init().catch(() => {
     appUpdates.status = 'failed';
     appUpdates.error = '更新缓存暂时不可用，请稍后重试。';
   });
+  return { pageUpdates, appUpdates };
+}
+
+/** Answers the requests of the pages from the page files, the disk or the cloud. `servePages` chooses the folder of the page files. */
+function answerRequests(session: Session, { library, interim }: Files, { pageUpdates, appUpdates }: Updates) {
+  const { origin, accountOwner, diagnostics, networkFetch } = session;
+  const eyeMaskPreferences = createEyeMaskPreferences({
+    file: inUserData('eye-mask-preferences.json'),
+    origin,
+    getOwner: accountOwner.getOwner,
+  });
+  let assetHandler: Fetch;
   const { dispatchRequest, assetNetworkFetch } = createDispatcher({
     origin,
     demo,
@@ -205,7 +213,7 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
     invitations,
     eyeMaskPreview: request => localEyeMaskPreview(request, origin),
     eyeMaskSettings: eyeMaskPreferences.handle,
-    localEyeMask,
+    localEyeMask: createLocalEyeMask({ origin, networkFetch, getRevision: accountOwner.getRevision }),
     ...(library && {
       library: {
         handle: library.handle,
@@ -223,37 +231,30 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
     assetHandler = createAssetHandler({ root, origin, networkFetch: assetNetworkFetch, live: development });
   };
   servePages(pageUpdates.root());
+  return { dispatchRequest, servePages };
+}
 
-  // The window.
-  const window = shell.window;
-  setWindow(window);
-  const health = createRuntimeDiagnostics({ app, file: inUserData('diagnostics/runtime-health.json') });
-  health.watch(window);
-
-  // What the pages may ask of the desktop.
-  const channels = createChannels(getWindow, shell.session);
+/** Opens the bridges: what pages may ask of the desktop. */
+async function openDesktop({ session, window }: Shell, { origin, accountOwner }: Session, { localFiles }: Files) {
+  const channels = createChannels(getWindow, session);
   channels.attach(window);
-  const { confirmRefresh, openExternal } = createQuestions({
-    getWindow,
-    origin,
-    leaving,
-    dialogs,
-    operations: shellOperations,
-    demo,
-  });
+  const questions = createQuestions({ getWindow, origin, leaving, dialogs, operations: shellOperations, demo });
   const jianying = registerJianying({ channels, dialogs, operations: shellOperations, app, window });
   localFiles.register(channels);
   const downloads = await registerDownloadPreferences({
     app,
-    session: shell.session,
+    session,
     channels,
     dialogs,
     operations: shellOperations,
     origin,
     getOwner: accountOwner.getOwner,
   });
+  return { channels, jianying, downloads, ...questions };
+}
 
-  // A restart for an update waits for everything above that writes files, and stands before every request.
+/** `restart` ends the program for an update, once all files are written. Until then, `gate` refuses new writes. */
+function prepareRestarts({ persistence }: Session, { library, localFiles }: Files, { downloads, jianying }: Desktop) {
   const gate = createUpdateRestart({
     session: persistence,
     getWindow,
@@ -276,17 +277,18 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
         system: startOptions.system,
       }),
   });
-  shell.session.handle(request => {
-    // The demonstration speaks with nobody outside.
-    if (demo && !isTrusted(request.url, origin)) return Promise.reject(new Error('ERR_BLOCKED_BY_CLIENT'));
-    return gate.handle(withSampleProjects(request, origin), dispatchRequest);
-  });
+  return { gate, restart };
+}
 
+/** Registers the services that only pages use: payment, speech and the information about this release. */
+function registerPageServices(launch: Launch, window: MainWindow, session: Session, updates: Updates, desktop: Desktop) {
+  const { pageUpdates, appUpdates } = updates;
+  const { channels, openExternal, confirmRefresh } = desktop;
   registerPaymentCheckout({
     channels,
     openWindow: options => window.openPrivate(launch.profile.askForPrivateWindow, options),
     getWindow,
-    network: network.exchange,
+    network: session.network.exchange,
     assetRoot: () => pageUpdates.root(),
     script: join(resources, 'in-page/cashier.js'),
   });
@@ -300,29 +302,20 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
     appUpdates,
     system: startOptions.system,
     invitations,
-    protectedTexts: protection,
+    protectedTexts: session.protection,
     getRoot: () => pageUpdates.root(),
     openExternal,
   });
-  if (development) {
-    watchPages(pageUpdates.root(), window, channels);
-    channels.listen('desktop:refresh-preview', confirmRefresh);
-    if (!demo) channels.listen('desktop:demo', startDemo);
-  }
+  if (!development) return;
+  watchPages(pageUpdates.root(), window, channels);
+  channels.listen('desktop:refresh-preview', confirmRefresh);
+  if (!demo) channels.listen('desktop:demo', startDemo);
+}
 
-  const sleepAgain = keepAwake('正在生成和保存作品');
-  window.on('closed', () => {
-    appUpdates.close();
-    library?.close();
-    interim?.then(all => all.close());
-    pageUpdates.close();
-    health.close();
-    sleepAgain();
-    setWindow(null);
-  });
-
-  // Guards, menu, first page. When a page's process ends, the updates hear it first: they say which pages the guards load.
-  pageUpdates.start();
+/** Adds the guards and the menu to the window. */
+function equipWindow({ session: windowSession, window }: Shell, session: Session, updates: Updates, desktop: Desktop) {
+  const { origin, connectionMode, diagnostics } = session;
+  const { channels, downloads, confirmRefresh, openExternal } = desktop;
   let popUpMenu = () => {};
   const requestClose = installGuards({
     window,
@@ -331,13 +324,13 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
     channels,
     dialogs,
     loadWorkspace: async url => {
-      await pageUpdates.settled();
+      await updates.pageUpdates.settled();
       await loadWorkspace(url);
     },
     openExternal,
     confirmRefresh,
     popUpMenu: () => popUpMenu(),
-    download: shell.session.download,
+    download: windowSession.download,
     quit: quitWithoutAsking,
   });
   const { template: connectionMenu } = connectionModeMenu({
@@ -358,10 +351,63 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
     confirmRefresh,
     previewSite: () => loadWorkspace(`${origin}/home.html`),
   });
+}
+
+/** Starts the services in order while the browser opens its window. `libraryRoot` is the library's folder, empty without a library. */
+export async function start(launch: Launch, libraryRoot: string, keyStore: Promise<ProtectedTexts>): Promise<void> {
+  const { origin } = launch;
+  const shell = await openShell(launch, {
+    title: 'DaveduAI',
+    settings: {
+      origin,
+      platform: process.platform,
+      localLibrary: withLibrary,
+      development,
+      demo,
+      pageUpdates: app.packaged || development,
+      samples,
+    },
+    mayUnload: () => leaving.exiting || leaving.refreshApproved,
+  });
+  const session = await openSession(origin, keyStore);
+  const files = await openFiles(session, libraryRoot);
+  const updates = await openUpdates(session, files, {
+    servePages: root => requests.servePages(root),
+    restart: order => restart(order),
+  });
+  const requests = answerRequests(session, files, updates);
+
+  const { window } = shell;
+  setWindow(window);
+  const health = createRuntimeDiagnostics({ app, file: inUserData('diagnostics/runtime-health.json') });
+  health.watch(window);
+  const desktop = await openDesktop(shell, session, files);
+  const { gate, restart } = prepareRestarts(session, files, desktop);
+  shell.session.handle(request => {
+    // The demonstration never sends anything to other sites.
+    if (demo && !isTrusted(request.url, origin)) return Promise.reject(new Error('ERR_BLOCKED_BY_CLIENT'));
+    return gate.handle(withSampleProjects(request, origin), requests.dispatchRequest);
+  });
+  registerPageServices(launch, window, session, updates, desktop);
+
+  const allowSleep = keepAwake('正在生成和保存作品');
+  window.on('closed', () => {
+    updates.appUpdates.close();
+    files.library?.close();
+    files.interim?.then(all => all.close());
+    updates.pageUpdates.close();
+    health.close();
+    allowSleep();
+    setWindow(null);
+  });
+
+  // Before the guards: when a page's process ends, the updates choose the pages that the guards then load.
+  updates.pageUpdates.start();
+  equipWindow(shell, session, updates, desktop);
   await shell.opened;
-  // Closed while it was still empty: nobody was there to ask, and nothing to lose.
+  // The user closed the window before it showed a page, so there is nothing to save or to ask.
   if (!window.isOpen()) return quitWithoutAsking();
   await loadWorkspace(`${origin}/`);
-  appUpdates.start();
-  process.send?.({ ...startReport, state: 'open', origin, library: library?.library.root });
+  updates.appUpdates.start();
+  process.send?.({ ...startReport, state: 'open', origin, library: files.library?.library.root });
 }
