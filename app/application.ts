@@ -32,7 +32,7 @@ export const inUserData = (...path: string[]) => join(app.folder('userData'), ..
 export const simulatedCloud = startOptions.cloud || (demo ? inUserData('experience') : '');
 /** A cloud that this program itself simulates always has sample works. */
 export const samples = startOptions.sampleWorks || (simulatedCloud !== '' && !simulatedCloud.startsWith('http://127.0.0.1:'));
-/** What a simulated cloud made doesn't mix with real works. */
+/** Works from a simulated cloud get their own library folder, so that they don't mix with real works. */
 const places = simulatedCloud ? namesOf('demo') : names;
 export const libraryPlaces: LibraryPlaces = {
   desktop: app.folder('desktop'),

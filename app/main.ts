@@ -21,7 +21,7 @@ import { knowsUtf8 } from './shell/programs.ts';
 import { openProtection } from './shell/protection.ts';
 
 async function run(): Promise<void> {
-  // A failed promise that nobody waits for must not end the program: other tasks, such as saving works, go on.
+  // A failed promise that nobody waits for must not end the program: other tasks, such as saving works, continue.
   process.on('unhandledRejection', error => console.error(error));
   // Don't let a signal open the debugger's port, or the environment switch off the check of certificates.
   if (process.platform !== 'win32') process.on('SIGUSR1', () => {});

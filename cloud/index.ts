@@ -47,15 +47,15 @@ export interface Hosts {
 }
 
 export interface CloudOptions {
-  /** Where the state lives between runs; without it everything is in memory. */
+  /** Where the state is stored between runs. Without a folder, everything is in memory. */
   folder?: string;
   clock?: Clock;
   hosts?: Partial<Hosts>;
-  /** How long generation takes: `demo` with a folder, `instant` without, unless told otherwise. */
+  /** How long generation takes. The default is `demo` with a folder and `instant` without. */
   pace?: Pace;
-  /** Clips of one second and few pixels; the usual form without a folder. */
+  /** Makes clips of one second and few pixels. This is the default without a folder. */
   smallMedia?: boolean;
-  /** Gives the accounts a past: tasks, an old project, a ledger. Usual with a folder. */
+  /** Gives the accounts a past: tasks, an old project, a ledger. This is the default with a folder. */
   sampleWorks?: boolean;
   /** A folder that the release tool wrote: installers, page bundles and delta plans, laid out as they are served. */
   releases?: string;

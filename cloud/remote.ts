@@ -1,5 +1,5 @@
 /**
- * Connects a program with a simulated cloud in another process, a test's. So the cloud survives when the test kills the program,
+ * Connects a program with a simulated cloud that runs in a test's process. So the cloud survives when the test kills the program,
  * and broken replies break a real connection. A header carries the address that each request was meant for.
  */
 import { randomBytes } from 'node:crypto';

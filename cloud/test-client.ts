@@ -9,14 +9,14 @@ export interface Reply {
 }
 
 export interface Client {
-  /** What a page calls: relative addresses and the session's cookie are added. */
+  /** Works like `fetch` in a page: the address may be relative, and the session's cookie is sent along. */
   fetch(input: string | URL | Request, init?: RequestInit): Promise<Response>;
   send(method: string, path: string, body?: unknown, headers?: Record<string, string>): Promise<Reply>;
   get(path: string, headers?: Record<string, string>): Promise<Reply>;
   post(path: string, body?: unknown, headers?: Record<string, string>): Promise<Reply>;
 }
 
-/** Speaks to a simulated cloud as a signed-in person. Without a name nobody is signed in. */
+/** Returns a client of a simulated cloud. It is signed in as `username`, or not at all without that name. */
 export async function client(cloud: Pick<SimulatedCloud, 'fetch' | 'hosts'>, username?: string): Promise<Client> {
   let cookie = '';
   const own: Client = {

@@ -6,7 +6,7 @@
 //   NAME.entry.ts    a module a page or another script loads by address, served as /NAME.js (its styles as /NAME.css)
 //   NAME.classic.ts  a script that must run before any module, or in a worker, served as /NAME.js in one piece
 //   static/          files served as they are
-// Addresses are flat and never carry a hash; code that several modules share lies in /chunks.
+// Addresses are flat and never carry a hash; code that several modules share is in /chunks.
 import { existsSync } from 'node:fs';
 import { cp, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join, relative, resolve } from 'node:path';
@@ -165,7 +165,7 @@ async function writePage(file, target, outputs) {
   );
 }
 
-/** The installer that the download site offers: the release record that DAVEDU_SITE_RELEASE names. */
+/** Returns the release record of the installer that the download site offers, or null if DAVEDU_SITE_RELEASE names no file. */
 async function siteInstaller() {
   const record = process.env.DAVEDU_SITE_RELEASE;
   return record ? JSON.parse(await readFile(record, 'utf8')) : null;

@@ -32,7 +32,7 @@ export const npm = (folder, ...args) =>
   });
 
 /**
- * The folder of one package in one version, also when it is made for another system.
+ * Installs one version of a package, even if it is made for another system, and returns its folder.
  * @param {string} name
  * @param {string} version
  */

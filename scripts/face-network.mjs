@@ -17,7 +17,7 @@ function checked(file) {
   return bytes && isPublished(bytes) ? bytes : undefined;
 }
 
-/** The file's bytes, from the folder that DAVEDU_FACE_DATA names or from an earlier download; undefined without it. */
+/** Returns the file's bytes from the folder DAVEDU_FACE_DATA or from an earlier download, or undefined if neither has it. */
 export const faceModel = () =>
   (process.env.DAVEDU_FACE_DATA && checked(join(process.env.DAVEDU_FACE_DATA, NAME))) || checked(keptFile);
 
@@ -82,7 +82,7 @@ function attributeOf(bytes) {
   return [String(field(ATTRIBUTE.name)[0]), value ?? field(ATTRIBUTE.ints)];
 }
 
-/** Op list, weight table and weight blob; null without the file. */
+/** Returns the network's operations, weight table and weight data, or null if the file is missing. */
 export function faceNetwork() {
   const model = faceModel();
   if (!model) return null;

@@ -6,7 +6,7 @@ import { fetchPackage } from './cache.mjs';
 const VERSION = '22.24.0';
 const WINDOWS = process.platform === 'win32';
 
-/** The path of the program. */
+/** Returns the path of a Node.js that is new enough. */
 export async function provideNode22() {
   if (Number.parseInt(process.versions.node, 10) >= 22) return process.execPath;
   const system = process.platform === 'darwin' && process.arch === 'arm64' ? 'bin-darwin' : WINDOWS ? 'win' : process.platform;

@@ -101,7 +101,7 @@ function installMissingPrograms(needs) {
 }
 
 /**
- * Ends the process with a plain message when something can't be put in place.
+ * Installs what `needs` asks for and the machine lacks. If that fails, it prints a plain message and ends the process.
  * @param {{browser?: boolean, display?: boolean, node22?: boolean, installers?: boolean, wine?: boolean}} needs
  */
 export async function prepare(needs = {}) {

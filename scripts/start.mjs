@@ -65,8 +65,8 @@ const program = spawn(
   },
 );
 program.on('message', tell);
-// On these signals the program saves, closes its window and ends. On Windows the console informs it by itself, and a signal from
-// here would end it at once.
+// On these signals the program saves, closes its window and ends. On Windows the console itself informs the program, and a signal
+// from here would end it at once.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => platform !== 'win32' && program.kill(signal));
 const [code] = await once(program, 'exit');
 screen?.kill();

@@ -125,7 +125,7 @@ export async function chooseModel(page: Frame, model: string, resolution: string
   return estimate;
 }
 
-/** Stops the countdown of two seconds before the shown shot is sent. Returns a function that lets it go on. */
+/** Stops the countdown of two seconds before the shown shot is sent. Returns a function that continues it. */
 export async function holdCountdown(page: Frame): Promise<() => Promise<unknown>> {
   await page.evaluate(() => {
     const now = performance.now();

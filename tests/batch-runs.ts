@@ -23,7 +23,6 @@ const PER_ROUND = 2;
 export const BACKUP_MODEL = 'rozudovu-1-5';
 const KEY = storedKeys.batch('demo', PROJECT.id);
 
-/** A long batch. Every round runs the next few of its shots. */
 export class Runs {
   page!: Frame;
   /** How many shots had no task id in the stored batch although the cloud had their orders. */

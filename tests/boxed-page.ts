@@ -119,7 +119,7 @@ class FakeClock {
   clear(id: number): void {
     this.timers.delete(id);
   }
-  /** Fires the earliest timer that is due by then. */
+  /** Fires the earliest timer that is due by `until`. Returns false if there is none. */
   step(until: number): boolean {
     let first: [id: number, due: number, run: () => void] | undefined;
     for (const [id, { due, run }] of this.timers) if (due <= until && (!first || due < first[1])) first = [id, due, run];
@@ -159,7 +159,7 @@ export interface World {
   time: FakeClock;
   /** Starts a page as the program does, for the person who is signed in. */
   open(): Promise<Page>;
-  /** Signs in to the browser's session. Pages that are already open aren't told. */
+  /** Signs in to the browser's session. Pages that are already open get no message about it. */
   signIn(username?: string): Promise<void>;
 }
 

@@ -76,7 +76,7 @@ export function makeMusic(path: string, seconds: number, { from = 1500, rise = 1
 
 interface SeenFrame {
   time: number;
-  /** 0 in a black frame. */
+  /** The clip's number, or 0 if the frame is black. */
   clip: number;
   /** The frame's number in its clip. */
   number: number;

@@ -13,7 +13,7 @@ import { launchBrowser } from './shown-page.ts';
 
 export { enter, press, shows };
 
-/** Shown as markup, it would leave an element `#injected` in the page. */
+/** If a page showed this as markup instead of text, the page would contain an element `#injected`. */
 export const MARKUP = '<img id=injected src=x><b>加粗</b>';
 
 async function assertNoMarkup(page: Frame): Promise<void> {

@@ -71,7 +71,7 @@ export interface App {
   until(holds: () => boolean | Promise<boolean>): Promise<void>;
   /** Connects to the workspace page again after its process has ended. */
   reattach(): Promise<void>;
-  /** Resolves when the program has ended by itself. */
+  /** Resolves when the program has ended. */
   ended(): Promise<void>;
   /** Ends the program as the user would; everything is on disk afterwards. */
   quit(): Promise<void>;

@@ -57,7 +57,7 @@ interface PackagedApp {
   quit(): Promise<void>;
 }
 
-/** `program` is the built folder; everything that it writes lies in `folder`. */
+/** `program` is the built folder; everything that it writes is in `folder`. */
 export function packagedApp(program: string, folder: string, cloud: { origin: string; certificate: string }): PackagedApp {
   const [home, userData] = ['home', 'data'].map(name => join(folder, name)) as [string, string];
   mkdirSync(home, { recursive: true });

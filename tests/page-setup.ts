@@ -23,7 +23,7 @@ Blob.prototype.text ??= async function (this: Blob) {
   return new TextDecoder().decode(await read(this));
 };
 
-// Missing in tests that make a document of their own.
+// `HTMLDialogElement` and `HTMLElement` may be missing in tests that make a document of their own.
 const dialog = globalThis.HTMLDialogElement?.prototype;
 if (dialog) {
   dialog.showModal ??= function (this: HTMLDialogElement) {

@@ -60,7 +60,7 @@ export async function press(page: Frame, selector: string, text = ''): Promise<v
   await page.evaluate(control => control?.click(), found);
 }
 
-/** Waits until an element says this. */
+/** Waits until an element shows this text. */
 export async function shows(page: Frame, selector: string, text: string): Promise<void> {
   const says = (selector: string, text: string) =>
     [...document.querySelectorAll(selector)].some(one => one.textContent?.includes(text));
@@ -147,7 +147,7 @@ export function draftRow(project: string, episodes: Partial<StudioEpisode>[], mo
   return [databases.novelDrafts.name, recordKeys.novelDraft('demo', project), { revision: 1, legacyRaw: null, value }] as const;
 }
 
-/** Runs in a page. */
+/** Stores a draft. This function runs in a page. */
 export function putDraft(name: string, key: string, row: object): Promise<unknown> {
   return new Promise(done => {
     const opening = indexedDB.open(name);

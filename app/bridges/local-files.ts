@@ -12,7 +12,7 @@ interface LibraryOnBridge {
   /** Throws when the user is signed out or has changed accounts. */
   assertOwner(owner: string): void;
   catalog(owner: string): Promise<{ projects: Record<string, CatalogProject> }>;
-  /** The project's current folder, because the user may have renamed it. */
+  /** Returns the project's current folder. The user may have renamed it. */
   projectFolder(owner: string, project: CatalogProject): Promise<string>;
   info(): Promise<unknown>;
   /** Throws while the library's disk isn't connected. */
@@ -24,7 +24,7 @@ interface LocalFilesOptions {
   dialogs: NativeDialogs;
   operations: Pick<ShellOperations, 'openPath'>;
   getOwner(): string;
-  /** Null in builds without a media library. */
+  /** Returns null in builds without a media library. */
   getLibrary(): LibraryOnBridge | null;
   repairEditorPaths(owner: string): Promise<unknown>;
 }
@@ -52,7 +52,7 @@ export function createLocalFiles(options: LocalFilesOptions): LocalFiles {
     return found;
   };
 
-  /** Resolves links, because the library refuses paths with links and many users reach a larger disk through one. */
+  /** Asks the user for a folder. Links are resolved: the library refuses them, but many users reach a larger disk through one. */
   async function chooseFolder(options: { title: string; startIn?: string }): Promise<string> {
     const folder = await dialogs.chooseFolder(options);
     return folder && withoutLinks(folder);

@@ -16,7 +16,7 @@ interface ReleaseOptions {
   demo: boolean;
   pageUpdates: UiUpdateService;
   appUpdates: AppUpdates;
-  /** The platform whose installers may replace this program. Both are empty if no installer may. */
+  /** The platform whose installers may replace this program. `platform` and `arch` are empty if no installer may do that. */
   system: { platform: string; arch: string };
   invitations: InvitationLinks;
   protectedTexts: ProtectedTexts;

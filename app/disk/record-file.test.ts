@@ -18,7 +18,7 @@ vi.mock('node:fs/promises', async original => {
   };
 });
 
-// Killing the process can't show this: only a power cut undoes a rename that hasn't reached the disk.
+// Checks only the order of the steps. A power cut would undo a rename that hasn't reached the disk, but no test can cause one.
 it('flushes a record before the rename, and its folder after it', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'record-'));
   await writeRecord(join(folder, 'record.json'), {});

@@ -35,7 +35,7 @@ const codeOf = (error: unknown): string => (error as NodeJS.ErrnoException | und
 export const isMissing = (error: unknown): boolean => codeOf(error) === 'ENOENT';
 export const isDiskFull = (error: unknown): boolean => ['ENOSPC', 'EDQUOT'].includes(codeOf(error));
 
-/** Many times faster than TextDecoder for large records. Invalid UTF-8 still goes through TextDecoder. */
+/** Decodes UTF-8, for large records many times faster than TextDecoder. Only invalid bytes still go through TextDecoder. */
 const decode = (bytes: Uint8Array): string =>
   bytes.length && isUtf8(bytes) ? transcode(bytes, 'utf8', 'ucs2').toString('ucs2') : new TextDecoder().decode(bytes);
 

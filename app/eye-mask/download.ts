@@ -13,7 +13,7 @@ import { UploadCache } from './upload-cache.ts';
 const MAX_REQUESTS = 4;
 const OWN_UPLOAD = /^\/api\/uploaded-image\/uploads\/[0-9a-f-]+\.(?:png|jpg|gif|webp|avif)$/;
 
-/** A picture that the cloud stores under an address of its own. Its content never changes. */
+/** True for the address of a picture that was uploaded to the cloud. The content of such an address never changes. */
 export const isOwnUpload = (url: URL, origin: string): boolean =>
   url.origin === origin && !url.search && !url.hash && OWN_UPLOAD.test(url.pathname);
 
@@ -96,7 +96,7 @@ export function createReferenceDownloader(options: DownloaderOptions) {
     throw new Failure('参考图片地址解析为非公网地址，请检查代理或 DNS 设置，或重新上传这张图片后重试');
   }
 
-  /** Checks every redirect again, because it can lead from the cloud to a public host or back. */
+  /** Follows redirects and returns the picture. Each address is checked: a redirect can lead from the cloud to any other host. */
   async function follow(first: URL, headers: Headers, fromSource: boolean, signal: AbortSignal): Promise<Uint8Array> {
     let url = first;
     for (let hop = 0; hop < MAX_REQUESTS; hop++) {

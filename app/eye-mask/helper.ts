@@ -19,7 +19,7 @@ export type SoftProcessor = (bytes: Uint8Array, signal: AbortSignal) => Promise<
 
 interface HelperOptions {
   platform?: NodeJS.Platform;
-  /** The program, and its arguments before the three paths. */
+  /** The program and its first arguments. The paths of the three files are added after them. */
   command?: readonly [program: string, ...args: string[]];
   timeoutMs?: number;
 }

@@ -101,7 +101,7 @@ describe('refuses before anything is paid', () => {
       2,
       '上传第 2 张处理后的参考图失败：本地挡眼图片未保存到云端，请检查图片存储配置',
     ],
-  ])('%#: %j', async (policy, replies, stage, index, text) => {
+  ])('case %#, with the policy %j', async (policy, replies, stage, index, text) => {
     const { submit, to } = setUp(policy, replies);
     const reply = await submit([picture('lake'), picture('face')]);
     expect([reply?.status, to('/videos')]).toEqual([422, []]);
@@ -122,7 +122,7 @@ describe('refuses before anything is paid', () => {
   });
 });
 
-it('masks an uploaded picture once for all shots of some minutes, and any other picture every time', async () => {
+it('masks an uploaded picture only once within ten minutes, and any other picture every time', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const { submit, to } = setUp();
   const media = [picture('api/uploaded-image/uploads/face.png'), picture('face')];

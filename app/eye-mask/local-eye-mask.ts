@@ -1,5 +1,5 @@
 // Masks the faces in a paid request's pictures if the cloud's policy for its model says so, then submits the request only once.
-// A failure before that means that nothing was paid. After it, a failure leaves open whether the video was ordered.
+// If a step before the submission fails, nothing was paid. If the submission itself fails, the video may have been ordered.
 import type { Fetch } from '../road/fetch.ts';
 import { diagnosticOf, networkFailure } from '../road/network-failure.ts';
 import { readBounded } from '../rules/bytes.ts';
@@ -45,7 +45,7 @@ interface Preparation {
   headers: Headers;
   revision: number;
   stage: keyof typeof stageLabels;
-  /** Counted from 1; 0 before the first picture. */
+  /** The number of the current picture, from 1. It is 0 before the first picture. */
   image: number;
 }
 
@@ -86,7 +86,7 @@ export function createLocalEyeMask(options: LocalEyeMaskOptions) {
   const upload = createReferenceUploader({ ...options.uploadOptions, origin, networkFetch });
   const share = sharedWork<Outcome>(KEEP_OUTCOME_MS);
 
-  /** Undefined when the model's pictures are sent as they are. */
+  /** Returns undefined if the model's pictures are sent unchanged. */
   function modeOf(work: Preparation, models: unknown[]): EyeMaskMode | undefined {
     const model = requestedModel(work.body, models);
     if (!model) throw new Failure('当前模型不可用，请刷新模型列表');

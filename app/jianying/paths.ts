@@ -25,14 +25,14 @@ function jianyingData(app: Folders, { platform, env }: System): string {
 
 const locationFile = (app: Folders) => join(app.folder('userData'), 'jianying-location.json');
 
-/** The folder may not exist. */
+/** Jianying's usual folder for drafts. It can be missing. */
 export const defaultDraftRoot = (app: Folders, system: System = process): string =>
   join(jianyingData(app, system), 'Projects', 'com.lveditor.draft');
 
 export const rememberDraftRoot = (app: Folders, draftRoot: string): Promise<void> =>
   writeRecord(locationFile(app), { draftRoot });
 
-/** Null when the user has to choose a folder. */
+/** Returns null if the user has to choose a folder. */
 export async function findDraftRoot(app: Folders, system: System = process): Promise<string | null> {
   const settings = await readFile(join(jianyingData(app, system), 'Config', 'globalSetting'), 'utf8').catch(() => '');
   const custom = /^currentCustomDraftPath=(.*)$/m.exec(settings)?.[1]?.trim();
@@ -42,7 +42,7 @@ export async function findDraftRoot(app: Folders, system: System = process): Pro
   return (await existingFolder(remembered)) ?? existingFolder(defaultDraftRoot(app, system));
 }
 
-/** In the order in which they are tried. */
+/** The paths where Jianying may be installed, in the order in which they are tried. */
 export function applicationCandidates(app: Folders, { platform, env }: System = process): string[] {
   if (platform === 'darwin') {
     const folders = ['/Applications', join(app.folder('home'), 'Applications')];

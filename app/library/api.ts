@@ -1,6 +1,6 @@
 /**
- * The library's paths on the cloud origin, so that pages need only one address. What is on this computer is answered here; null
- * sends a request on to the cloud. A refused request never goes on to the cloud.
+ * The library's paths on the cloud origin, so that pages need only one address. If the result is null, the request has to go to
+ * the cloud. A request that is refused here never goes there.
  */
 import { isDiskFull } from '../disk/record-file.ts';
 import { isPictureKind } from '../rules/asset-kinds.ts';
@@ -24,7 +24,7 @@ const done = (body: object) => Response.json(body, { headers: { 'Cache-Control':
 const LARGEST_BODY = 85 * 1024 * 1024;
 const LARGEST_SELECTION_BYTES = 200_000;
 
-/** A request of the library itself to the cloud, in the account's name. */
+/** A request that the library itself sends to the cloud for this account. */
 export const cloudRequest = (library: MediaLibrary, owner: string, path: string, signal?: AbortSignal): Request =>
   new Request(library.origin + path, { headers: { 'X-Workspace-Owner': encodeURIComponent(owner) }, signal });
 
@@ -133,7 +133,7 @@ const inBlocks = (texts: Iterator<Text, void>): ReadableStream<Uint8Array> =>
     },
   });
 
-/** The library that knows the project: the open one, unless only a temporary library of an earlier run does. */
+/** Finds the library that has the project: this one, or a temporary one of an earlier run. If none has it, returns this one. */
 async function libraryOfProject(library: MediaLibrary, owner: string, projectId: string): Promise<MediaLibrary> {
   for (const one of [library, ...library.interim]) if (await one.getProject?.(owner, projectId)) return one;
   return library;

@@ -1,6 +1,7 @@
 /**
- * Takes assets out of the library, moves them to the trash and shows their files. These are the user's own files: each is checked
- * to be this asset's before anything happens to it, and none that a project still uses is moved unless the user has confirmed it.
+ * Takes assets out of the library, moves them to the trash and shows their files. The files belong to the user. So before a file
+ * is touched, the program checks that it is this asset's file. If a project still uses the asset, the file is moved only after
+ * the user has confirmed that.
  */
 import { lstat } from 'node:fs/promises';
 import { Failure, messageOf } from '../rules/failure.ts';
@@ -25,7 +26,7 @@ export function assertUnused(projects: ProjectUse[]): void {
   if (projects.length) throw new AssetInUse(projects);
 }
 
-/** Call it inside the write queue. It fails if a record can't be read: the asset might be used there. */
+/** Finds the projects that use each asset. Call it inside the write queue. Fails if a record can't be read: it may use one. */
 export async function references(library: MediaLibrary, owner: string, ids: string[]): Promise<Map<string, ProjectUse[]>> {
   library.assertOwner(owner);
   const records: ReferenceRecords = objectOf(await jsonFile<unknown>(library.projectsPath(owner), {}));
@@ -59,7 +60,7 @@ const selection = (ids: unknown, message: string): string[] => {
   return [...new Set<string>(ids)];
 };
 
-/** Takes the write queue for a change of these assets' files. */
+/** Runs `change` inside the write queue. `change` may change the files of these assets. */
 export async function exclusiveFiles<T>(
   library: MediaLibrary,
   owner: string,
@@ -244,7 +245,7 @@ export async function trashAssets(
   });
 }
 
-/** Where the asset's files lie, each once: the current one first, then the versions, oldest first. */
+/** The paths of the asset's files, each once: the current one first, then the versions, oldest first. */
 export const storedPaths = (asset: LibraryAsset): string[] => [
   ...new Set([asset.relative, ...versionsOf(asset).map(version => version.relative)].filter(Boolean)),
 ];

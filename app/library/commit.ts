@@ -32,7 +32,7 @@ interface StagedFile {
   sourceTaskId?: string;
 }
 
-/** What only the main process may ask of a commit. */
+/** Options that only the main process may set, never a page. */
 export interface CommitOptions {
   /** Stop if new media is needed, and return where to put it. */
   prepare?: true;
@@ -57,7 +57,7 @@ const duplicateAnswer = async (library: MediaLibrary, owner: string, asset: Libr
   duplicate: true,
 });
 
-/** Whether a page repeats an edit that was already saved, because the reply got lost. It then sends the previous version. */
+/** True if a page repeats an edit that is already saved, because it never got the reply. It then still has the old version. */
 async function isReplay(library: MediaLibrary, owner: string, input: AssetInput, stored: LibraryAsset): Promise<boolean> {
   if (Number(input.version) !== stored.version - 1 || input.dataUrl) return false;
   const same = (['kind', 'prompt', 'projectId', 'favorite', 'originalName'] as const).every(

@@ -166,7 +166,7 @@ const ANSWERS: Record<string, object> = {
 };
 let days = 0;
 
-/** Orders a video and waits until its receipt is confirmed. The clock goes on by a day each time, so that all retries are due. */
+/** Orders a video and waits until its receipt is confirmed. The clock is set a day later each time, so all retries are due. */
 async function orderVideo(library: MediaLibrary): Promise<void> {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + ++days * 86_400_000 });
   const receipts: unknown[] = [];

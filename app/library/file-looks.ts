@@ -35,7 +35,7 @@ interface Asked {
 let worker: Worker | undefined;
 let idle: NodeJS.Timeout | undefined;
 let waiting: Asked[] = [];
-/** Sent to the worker, which answers in the same order. */
+/** Questions that the worker hasn't answered yet. It answers them in this order. */
 let sent: Asked[][] = [];
 
 function end(error: Error): void {

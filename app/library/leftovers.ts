@@ -1,6 +1,6 @@
 /**
- * Removes what a stopped program left in the user's folders: temporary files, and the old names of renamed files. A file goes
- * only if it is certain that nobody needs it.
+ * Removes what a stopped program left in the user's folders: temporary files, and the old names of renamed files. A file is
+ * removed only if it is certain that nobody needs it.
  */
 import { lstat, readdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
@@ -31,8 +31,8 @@ async function isSameContent(one: string, other: string): Promise<boolean> {
 }
 
 /**
- * Removes the second name that a stopped rename left: the catalog doesn't name it, but names a file with the same content beside
- * it.
+ * Removes the old name of a file if the program stopped while renaming it. The file then has two names, and the catalog has only
+ * the new one. So a file that isn't in the catalog is removed if the catalog has a file with the same content in the same folder.
  */
 async function removeSecondName(library: MediaLibrary, owner: string, catalog: Catalog, asset: LibraryAsset, file: string) {
   const stored = versionsOf(asset).filter(version => version.relative);

@@ -431,7 +431,7 @@ test('a rename renames the files of all versions and overwrites nothing', async 
   await expect(library.renameAsset(owner, 'a', '12', { taskNumberFilename: true })).rejects.toThrow('仅支持');
 });
 
-test('videos are called by the number of their task', async () => {
+test('the file of a video is named after the number of its task', async () => {
   await upload({});
   for (const n of [1, 2]) {
     files[`/api/user/tasks/t${n}/content`] = video(n);

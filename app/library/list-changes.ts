@@ -10,7 +10,7 @@ type Items<T> = Readonly<Record<string, T>>;
 interface ListChanges<T> {
   /** Names this list in the page's next request. */
   mark: string;
-  /** False if the page gets the whole list, because the list that it named is no longer known. */
+  /** True if `changed` and `gone` are the changes since the page's list. False if the page gets the whole list again. */
   since: boolean;
   changed: T[];
   gone: string[];

@@ -18,7 +18,7 @@ import { createSubmission, type Submission } from './submission.ts';
 import { readRemoteJson } from './transfers/remote-json.ts';
 
 interface LocalFirstOptions extends LibraryOptions {
-  /** Whether the cloud may be told of saved videos; on unless switched off. */
+  /** True (the default) if the cloud may get a receipt for each saved video. */
   allowReceipts?: boolean;
 }
 
@@ -26,9 +26,9 @@ export interface LocalFirst extends Pick<Submission, 'prepare'> {
   readonly library: MediaLibrary;
   readonly projects: LocalProjects;
   readonly results: LocalResults;
-  /** Null if the request has to go to the cloud. */
+  /** Answers a request, or returns null if it has to go to the cloud. */
   handle(request: Request): Promise<Response | null>;
-  /** Has to end before the first request. It chooses a root unless one is given. */
+  /** Opens the library, and chooses its root unless one is given. Wait for this before the first request. */
   init(root?: string): Promise<void>;
   close(): void;
 }

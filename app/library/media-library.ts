@@ -183,7 +183,7 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
     await removeSkillFiles(this, owner, before, catalog).catch(() => {});
   }
 
-  /** Only inside `exclusive`; the caller writes the catalog. */
+  /** Call it inside `exclusive`, and write the catalog afterwards. */
   ensureProjectFolders(
     owner: string,
     catalog: Catalog,

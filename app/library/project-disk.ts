@@ -68,7 +68,7 @@ export async function storageStep<T>(
   });
 }
 
-/** What the user reads, and what the page shows below it. */
+/** Returns the message for the user, and the details that the page shows below it. */
 export function describeFailure(error: unknown): { message: string; localFailure?: LocalFailure } {
   const localFailure = failureOf(error);
   const stage = localFailure?.stage ?? 'project_files_write';
@@ -135,8 +135,8 @@ export async function discardEmptyCreation(
 }
 
 /**
- * Undefined if there is no such file; null if it can't be read, say because another program has it open or its cloud drive is out
- * of reach.
+ * Returns the file's text, or undefined if there is no such file. Returns null if the file can't be read, for example because
+ * another program has it open or its cloud drive can't be reached.
  */
 const textOf = (file: string): Promise<string | null | undefined> =>
   readFile(file, 'utf8').catch(error => (isMissing(error) ? undefined : null));
@@ -147,7 +147,7 @@ async function writeIfChanged(file: string, text: string): Promise<void> {
   if (current !== text) await atomicText(file, text);
 }
 
-/** Keeps the file's content under a second name with the first free number, unless such a file has the same content already. */
+/** Keeps the file's content under a second name with a number. Does nothing if such a file already has the same content. */
 async function keepNumberedCopy(file: string): Promise<void> {
   const content = await readFile(file);
   for (let n = 1; ; n++) {

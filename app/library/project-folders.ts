@@ -1,6 +1,6 @@
 /**
- * A project's folder belongs to the user: they find it under the project's name, and whatever already stands there is theirs. A
- * new project therefore reserves a folder by creating it, and never takes over one that exists.
+ * A project's folder belongs to the user: they find it under the project's name, and whatever is already there is theirs. A new
+ * project therefore reserves a folder by creating it, and never takes over one that exists.
  */
 import { lstat, mkdir, rmdir } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
@@ -25,7 +25,8 @@ export interface FolderOptions {
 export const projectKey = (projectId: string): string => projectId || 'unassigned';
 
 /**
- * Account folders are found again by their exact name, these are not. So a cut may tidy the end: no half character and no dot.
+ * Unlike account folders, project folders aren't found by their exact name. So when a long name is cut, its end may be tidied: it
+ * never ends with half a character or a dot.
  */
 const FOLDER_NAME: NameRule = { bad: '_', cut: 60, empty: '未命名', device: '_' };
 const MOST_NAMES = 10_000;
@@ -55,7 +56,7 @@ async function baseFolder(library: MediaLibrary, owner: string, parent: string |
   return base;
 }
 
-/** Finds the project's folders, or creates them. A new entry joins `catalog`; the caller, who holds the write queue, stores it. */
+/** Finds the project's folders, or creates them. Call it inside the write queue, and write the changed `catalog` afterwards. */
 export async function ensureProjectFolders(
   library: MediaLibrary,
   owner: string,

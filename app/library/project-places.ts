@@ -29,7 +29,7 @@ export const folderExists = (folder: string, seen?: SeenFolders): Promise<boolea
 
 interface Marked {
   folder: string;
-  /** Undefined when there is none, null when it can't be read. */
+  /** The content of the folder's marker file. Undefined if there is no such file, null if it can't be read. */
   marker: unknown;
 }
 
@@ -44,11 +44,12 @@ async function foldersIn(parent: string): Promise<Marked[]> {
 }
 
 /**
- * Finds the project's folder: the recorded one or, if that hasn't the project's marker file, the one beside it that has. If
- * several beside it have the marker, nobody can tell the original from its copies, and the recorded folder is used. `last` is
- * where the project was found before: looking there first saves a search until the new name is recorded. Fails with ENOENT if
- * the folder is gone and another project's folder has its name: both may have a video of the same number, and deleting one
- * would hit the other.
+ * Finds the project's folder: the recorded one or, if the project's marker file isn't in it, the folder beside it that has the
+ * marker. If several folders beside it have the marker, nobody can tell the original from its copies, and the recorded folder is
+ * used. `last` is where the project was found before: looking there first saves a search until the new name is recorded.
+ *
+ * Fails with ENOENT if the folder is gone and another project's folder has its name: both may have a video of the same number,
+ * and deleting one would delete the other project's video.
  */
 export async function findProjectFolder(
   owner: string,

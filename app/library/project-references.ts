@@ -1,5 +1,5 @@
 /**
- * Which projects still use an asset? Drafts answer it, in the fields that are meant to hold references. Free text never
+ * Finds the projects that still use an asset. Only the fields of drafts that are meant for references count. Free text never
  * protects a file, even when it happens to contain an id.
  */
 import { resourceOf } from '../rules/cloud-paths.ts';
@@ -26,7 +26,7 @@ export interface ReferenceRecords {
 const words = (text: string): ReadonlySet<string> => new Set(text.split(/\s+/));
 /** Fields whose text is an id. */
 const idFields = words('assetId libraryId cloudAssetId sourceAssetId sourceImageId taskId referenceId firstFrameId lastFrameId');
-/** Texts in them are ids, and objects in them are references by their own `id`. */
+/** Fields that contain references. A text in them is an id, and an object in them has an `id`. */
 const collections = words(
   `assets refs references referenceIds assetIds images saved chosen choices shotChoices characterLooks looks areas effects
   source relay bindings selectedAssets selectedAssetIds`,
@@ -37,7 +37,7 @@ const texts = words('text prompt description script sourceText systemPrompt inst
 const addresses = words('dataUrl url contentUrl mediaUrl imageUrl videoUrl localVideoUrl');
 const passedOver = words('assetAliases excludedAssetIds');
 
-/** The id in an address. `excludable`: among addresses, a draft's `excludedAssetIds` apply only to those of library assets. */
+/** The id in an address. `excludable` is true for library assets: a draft's `excludedAssetIds` applies to no other addresses. */
 function addressTarget(address: string): { id: string; excludable: boolean } | null {
   if (!/^(?:https?:\/\/|\/)/i.test(address)) return null;
   const base = 'https://local.invalid';

@@ -27,7 +27,7 @@ const never = Number.MAX_SAFE_INTEGER;
 
 const withId = (ids: readonly string[] | undefined, ...more: string[]): string[] => [...new Set([...(ids ?? []), ...more])];
 
-/** Runs inside the write queue, with the records as read there. */
+/** Call it inside the write queue, with `data` as read there. */
 export async function removeProject(
   library: MediaLibrary,
   owner: string,

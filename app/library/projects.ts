@@ -1,6 +1,6 @@
 /**
  * The account's projects and their documents, on the paths where the cloud used to answer. Projects that only the cloud has are
- * listed too, and copied to this computer when they are first used. The cloud's own stay as they are.
+ * listed too, and copied to this computer when they are first used. The projects in the cloud don't change.
  */
 import { randomUUID } from 'node:crypto';
 import { isAbsolute } from 'node:path';
@@ -30,7 +30,7 @@ export interface LocalProject {
   createdAt?: string;
   /** Changes on rename and on each new revision of a document. */
   updatedAt?: string;
-  /** Absolute. */
+  /** An absolute path. */
   localFolder?: string;
   /** Copied from the cloud's list; the fields that the cloud gave stay. */
   cloudOriginal?: true;
@@ -136,7 +136,7 @@ export class LocalProjects {
     return { file: this.library.projectsPath(owner), data };
   }
 
-  /** The records for reading only, as every save and every poll does. Never change them. */
+  /** Returns the records for reading only. Never change them: all readers share them. */
   snapshot(owner: string): Promise<Readonly<ProjectRecords>> {
     const file = this.library.projectsPath(owner);
     return this.step(owner, 'project_records_read', () => this.parsed(file, () => readRecords(file)));
@@ -157,7 +157,7 @@ export class LocalProjects {
     await this.parsed.keep(file, data);
   }
 
-  /** Inside the write queue, with the records as read there. */
+  /** Call it inside the write queue, with the `file` and `data` that `read` returned there. */
   remove(owner: string, id: string, file: string, data: ProjectRecords, keepPendingResults: boolean): Promise<ProjectRemoved> {
     return removeProject(this.library, owner, id, file, data, keepPendingResults);
   }

@@ -1,6 +1,6 @@
 /**
- * Moves the library to another disk by copying it. The old folder stays complete: projects keep the folders that they were made
- * in, and go on using them there.
+ * Moves the library to another disk by copying it. The old folder stays complete, because the projects in it still use their
+ * folders there.
  */
 import { cp, mkdir, rm } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';

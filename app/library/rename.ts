@@ -1,6 +1,6 @@
 /**
  * Renaming an asset renames the user's files. Each file first gets its new name beside the old one, then the catalog changes, and
- * only then the old names go: whenever the program is stopped in between, the catalog names files that exist.
+ * only then the old names are removed. So the catalog always names files that exist, even if the program stops in between.
  */
 import { randomUUID } from 'node:crypto';
 import { constants, copyFile, link, lstat, open, rm, unlink } from 'node:fs/promises';
@@ -121,7 +121,7 @@ async function renameFiles(
   try {
     for (const move of moves) {
       library.assertOwner(owner);
-      // If the new name is this same file, a stopped rename has added it. Go on from there.
+      // If the new name is this same file, a stopped rename has already added it. Continue from there.
       const same = (await present(move.to, move.from)) === 'same';
       if (same && onlyCaseDiffers(move)) {
         await replaceFile(move.from, move.to);

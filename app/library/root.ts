@@ -14,15 +14,15 @@ import { updateProjectPaths, isThere } from './project-places.ts';
 export interface LibraryPlaces {
   /** The default library, for a computer that has none yet. */
   root: string;
-  /** The folder where the user sees it. */
+  /** The user's desktop, which has the default library in it. */
   desktop?: string;
-  /** Where older versions put it. */
+  /** Where older versions put the library. */
   legacyRoot?: string;
   configFile: string;
 }
 
 interface Settings {
-  /** Chosen by the user, or an older library. */
+  /** The library that the user chose, or that an older version made. */
   root?: string;
   /** Where the default library was when it last had account folders in it. If it is gone from there, the user is asked for it. */
   defaultRoot?: string;
@@ -160,9 +160,9 @@ export async function interimRoots(configFile: string, open: string): Promise<st
 }
 
 /**
- * When a library is moved, its older projects go on using the old folder. The system may have moved that folder since, together
- * with the desktop or the documents folder. This looks for it in `place`, where one of these is now, and updates the projects'
- * paths.
+ * When a library is moved, its older projects keep using the old folder. The system may have moved that folder since, together
+ * with the desktop or the documents folder. This function looks for the old folder in `place`, where the desktop or the documents
+ * folder is now, and updates the projects' paths.
  */
 async function updateMovedCopies(library: string, place: string, configFile: string): Promise<void> {
   const settings = await readSettings(configFile);

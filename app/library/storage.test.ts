@@ -40,7 +40,7 @@ test('an older library stays in use until the user moves it', async () => {
   expect(JSON.parse(await readFile(join(folder, 'settings.json'), 'utf8'))).toEqual({ root: join(folder, 'old') });
 });
 
-test('the default library is noted as soon as an account has its folder there, and work goes on when that fails', async () => {
+test('the default library is noted as soon as an account has its folder there, and work continues if that fails', async () => {
   await storage.init();
   await storage.exclusive(async () => {});
   expect(await readdir(folder)).toEqual(['root']);

@@ -20,7 +20,7 @@ import { isMissing, recordCache, readRecord, recordText, writeBytes } from '../d
 /** Makes a file or folder name from any text. Account folders are found again by this name, so its rules must never change. */
 export const safeName = (text: unknown): string => fileName(String(text ?? ''), 'library');
 
-/** Short, stable and safe in a file name: what tells two accounts or assets of the same name apart. */
+/** A short text for file names, always the same for the same id. Tells apart two accounts or assets that have the same name. */
 export const key = (text: string): string => createHash('sha256').update(text).digest('hex').slice(0, 20);
 
 export const validId = (value: unknown): value is string => isId(value, 180);
@@ -178,7 +178,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     return copyOf(await this.snapshot(owner));
   }
 
-  /** The catalog for those who only read. */
+  /** Returns the catalog for reading only. Never change it. */
   snapshot(owner: string): Promise<Readonly<LibraryCatalog<Asset>>> {
     const file = this.indexPath(owner);
     return this.parsed(file, () => readCatalog<Asset>(file));
@@ -208,9 +208,9 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   }
 
   /**
-   * Where the project is according to the records. In a library that was copied from another computer they name folders there, so
-   * the project is looked for in this library. That is done for the default library only: when the program moves a library, the
-   * projects stay on the old disk, which may be away for now.
+   * Where the project is according to the records. If the library was copied from another computer, the records name folders of
+   * that computer, so the project is looked for in this library. That is done for the default library only: when the program
+   * moves a library, the projects stay on the old disk, which may be away for now.
    */
   async recordedFolder(owner: string, { root, folder }: CatalogProject, seen?: SeenFolders): Promise<string> {
     if (!root) return this.resolve(owner, folder, seen);

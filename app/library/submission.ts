@@ -31,14 +31,14 @@ const REFERENCE_TYPES: ReadonlySet<unknown> = new Set([
 interface SubmissionOptions {
   library: MediaLibrary;
   getProject(owner: string, id: string): Promise<LocalProject | undefined>;
-  /** Binds a video submission to its project; other requests pass it. */
+  /** Binds a video submission to its project. Ignores other requests. */
   results: { bindSubmission(request: Request, body: unknown): Promise<unknown> };
   /** Sends a request straight to the cloud, past everything that answers on this computer. */
   networkFetch: Fetch;
 }
 
 export interface Submission {
-  /** The request to send on: the same one when there was nothing to change. */
+  /** Returns the request to send: the same one if there was nothing to change. */
   prepare(request: Request): Promise<Request>;
   /** Tells the cloud of a local project, by its id alone: its name stays here. */
   registerCloudProject(owner: string, id: unknown, signal?: AbortSignal): Promise<void>;
@@ -121,7 +121,7 @@ export function createSubmission({ library, getProject, results, networkFetch }:
     return copy;
   }
 
-  /** Replaces every local address in the body; tells whether there was one. */
+  /** Replaces every local address in the body. Returns true if there was one. */
   async function publishAll(owner: string, body: unknown, signal: AbortSignal): Promise<boolean> {
     const { assets } = await preparationStep('local_catalog_read', () => library.snapshot(owner));
     let changed = false;

@@ -109,8 +109,8 @@ export class AssetThumbnails {
       const { isProgressive, format, width, height } = await small.metadata();
       const isAvif = format === 'heif';
       if (!isProgressive && !isAvif && format !== 'gif') return encoded.toBuffer();
-      // Other pictures are reduced row by row. Of these, all rows are in memory at once, so their size is limited and they wait
-      // their turn.
+      // Other pictures are reduced row by row. These formats need all rows in memory at once, so their size is limited and only
+      // one of them is read at a time.
       if (width * height > (isAvif ? LIMITS.avifPixels : LIMITS.wholePixels)) throw new Error('Too many pixels');
       return this.inTurn(() => encoded.toBuffer());
     };

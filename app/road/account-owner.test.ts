@@ -47,7 +47,7 @@ describe('account owner', () => {
     ['a lost connection', () => new Error('ERR_CONNECTION_RESET'), 'first'],
     ['a blank name', () => named('  '), 'first'],
     ['a session that ended', () => signedOut(401), ''],
-  ])('after a session check with %s', async (_, input, expected) => {
+  ])('knows who is signed in after a session check with %s', async (_, input, expected) => {
     const { probe } = setUp();
     await probe().answer(named('first'));
     expect(await probe().answer(input())).toBe(expected);
@@ -72,7 +72,7 @@ describe('account owner', () => {
     ['a lost connection', () => new Error('ERR_CONNECTION_RESET'), true],
     ['a reply that names the account', () => named('first'), false],
     ['a reply that says signed out', () => signedOut(401), false],
-  ])('asks for a new check after %s: %#', async (_, input, expected) => {
+  ])('knows whether a new session check is needed after %s', async (_, input, expected) => {
     const { owner, probe, post } = setUp();
     await post('change-password').answer(input());
     expect(owner.isUnsettled()).toBe(expected);

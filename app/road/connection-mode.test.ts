@@ -19,7 +19,7 @@ describe('connection mode', () => {
     ['{"schema":1,"mode":"direct"}\n', 'direct', false, [['direct']]],
     ['{"schema":2,"mode":"direct"}', 'system', true, []],
     ['{"schema":1,', 'system', true, []],
-  ])('with %s stored: %s', async (stored, active, readFailed, applied) => {
+  ])('with the stored text %s, the mode is %s', async (stored, active, readFailed, applied) => {
     if (stored !== undefined) await writeFile(file, stored);
     const setProxy = vi.fn();
     const mode = await createConnectionMode({ file, session: { setProxy } });
@@ -65,7 +65,7 @@ describe("the system's proxy", () => {
     [fromRegistry(registry('    ProxyServer    REG_SZ    http=a:1;socks=b:2')).rule, 'SOCKS b:2'],
     [fromRegistry(registry('    ProxyServer    REG_SZ    proxy:1').replace('0x1', '0x0')).rule, ''],
     [fromScutil('<dictionary> {\n  HTTPSEnable : 1\n  HTTPSPort : 8080\n  HTTPSProxy : proxy\n}').rule, 'PROXY proxy:8080'],
-  ])('%s', (rule, expected) => expect(rule).toBe(expected));
+  ])('is found in every form of the settings: %s', (rule, expected) => expect(rule).toBe(expected));
 
   it.each([
     ['media.cloud.test', ['cloud.test'], true],
@@ -73,7 +73,7 @@ describe("the system's proxy", () => {
     ['badcloud.test', ['cloud.test'], false],
     ['10.0.0.7', ['10.*'], true],
     ['nas', ['<local>'], true],
-  ])('%s passes %o: %s', (host, list, expected) => expect(bypassed(host, list)).toBe(expected));
+  ])('is not used for %s when the exceptions are %j: %s', (host, list, expected) => expect(bypassed(host, list)).toBe(expected));
 
   it('never puts a host name with special characters into a command', async () => {
     const run = vi.fn(async (tool: string) =>

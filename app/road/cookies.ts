@@ -12,7 +12,7 @@ interface Cookie {
   name: string;
   value: string;
   domain: string;
-  /** Without it subdomains get the cookie too. */
+  /** If false, subdomains get the cookie too. */
   hostOnly: boolean;
   path: string;
   secure: boolean;

@@ -32,7 +32,7 @@ describe('network failures', () => {
     [{ name: 'AbortError', message: 'left' }, 'cancelled', 'ABORTED'],
     [{ name: 'TimeoutError' }, 'timeout', 'TIMEOUT'],
     [null, 'unknown', 'UNKNOWN'],
-  ])('%o: %s', (error, category, code) => expect(networkFailure(error)).toMatchObject({ category, code }));
+  ])('%o is of the category "%s"', (error, category, code) => expect(networkFailure(error)).toMatchObject({ category, code }));
 });
 
 describe('the failure log', () => {

@@ -53,7 +53,7 @@ describe('the dispatcher', () => {
     ['urgent', '', 426, 200],
     ['required', '', 200, 200],
     ['required', '1.3.0', 426, 200],
-  ])('while a release is %s and "%s" is ready', async (updateMode, readyVersion, paid, read) => {
+  ])('checks paid requests while a release is %s and "%s" is ready', async (updateMode, readyVersion, paid, read) => {
     const { asked, updates, results, send } = setUp(() => Response.json({ ok: true }));
     Object.assign(updates, { release: { version: '1.3.0', updateMode }, readyVersion });
     const reply = await send('POST', '/api/derodo/v1/videos');
@@ -90,7 +90,7 @@ describe('the dispatcher', () => {
   it.each([
     ['/api/derodo/v1/videos', 422, { diagnosticId: 'N1' }],
     ['/api/image-generation/jobs', 503, { error: '无法连接云端，请检查网络后重试。' }],
-  ])('a failed preparation for %s: %i', async (path, status, body) => {
+  ])('answers a request for %s with %i if it can’t be prepared', async (path, status, body) => {
     const { asked, send } = setUp(() => new Response('ok'), {
       library: {
         handle: none,

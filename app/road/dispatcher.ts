@@ -68,7 +68,7 @@ const warn = (event: string) => (error: unknown) => console.warn(event, messageO
 export function createDispatcher(options: DispatcherOptions): Dispatcher {
   const { origin, demo, networkFetch, accountOwner, diagnostics, invitations, library, updates } = options;
 
-  /** Sends a request to the cloud. After every session check, unfinished saves of the signed-in account go on. */
+  /** Sends a request to the cloud. After every session check, unfinished saves of the signed-in account continue. */
   const forward: Fetch = async request => {
     try {
       const reply = await accountOwner.fetch(request, networkFetch);
@@ -83,8 +83,8 @@ export function createDispatcher(options: DispatcherOptions): Dispatcher {
 
   let rechecking = 0;
   /**
-   * After a mistyped password or a lost reply, the session may go on, but the account is unknown. So ask until the cloud answers:
-   * otherwise the user would count as signed out, files couldn't be opened, and finished videos wouldn't be saved.
+   * After a mistyped password or a lost reply, the session may still be valid, but the account is unknown. So ask until the cloud
+   * answers: otherwise the user would count as signed out, files couldn't be opened, and finished videos wouldn't be saved.
    */
   const recheckAccount = async () => {
     const revision = accountOwner.getRevision();

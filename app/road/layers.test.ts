@@ -8,7 +8,7 @@ const at = (path: string, init?: RequestInit) => new Request(ORIGIN + path, init
 const probe = () => at('/api/uploaded-image/uploads/ab-12.png', { headers: { Range: 'bytes=0-1023' } });
 const tick = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
 
-/** A body that gives one piece for each call of `next`, and tells when it was given up. */
+/** A body that gives one piece for each call of `next`. `left` lists the reasons with which it was cancelled. */
 function slowBody() {
   let sink!: ReadableStreamDefaultController<Uint8Array>;
   const left: unknown[] = [];
@@ -27,7 +27,7 @@ describe('repeated reads', () => {
     ['GET', '/api/user/tasks/1/content', 'ERR_NAME_NOT_RESOLVED', 1],
     ['GET', '/api/user/tasks', 'ERR_CONNECTION_RESET', 1],
     ['POST', '/api/derodo/v1/videos', 'ERR_CONNECTION_RESET', 1],
-  ])('%s %s after %s: %i in all', async (method, path, code, times) => {
+  ])('a %s of %s that fails with %s is sent %i times', async (method, path, code, times) => {
     const fetch = vi.fn<Fetch>(async () => Promise.reject(lost(code)));
     const reading = createCloudNetworkFetch({ origin: ORIGIN, fetch })(at(path, { method }));
     const failed = expect(reading).rejects.toThrow(code);
@@ -78,7 +78,7 @@ describe('lanes', () => {
     expect(bodies[1]!.left).toEqual(['enough']);
   });
 
-  it('end a body that sends nothing more, and one that goes on but sends very little', async () => {
+  it('end a body that sends nothing more, and one that continues but sends very little', async () => {
     const bodies = [slowBody(), slowBody()];
     const read = createCloudNetworkFetch({
       origin: ORIGIN,

@@ -50,7 +50,7 @@ describe('page files', () => {
     ['/..%2Fsecret.txt', false, 400],
     ['/a%5Cb', false, 400],
     ['/C:x', false, 400],
-  ])('%s, top-level %s: %s', async (path, topLevel, expected) => {
+  ])('the path %s (opened by the window itself: %s) is answered with %s', async (path, topLevel, expected) => {
     for (const headers of topLevel ? [{ 'Sec-Fetch-Dest': 'document' }, { 'X-Desktop-Document': '1' }] : [{}]) {
       const reply = await ask(path, { headers: headers as Record<string, string> });
       expect(reply.ok ? await reply.text() : reply.status).toBe(expected);
@@ -64,7 +64,7 @@ describe('page files', () => {
     ['bytes=0-500', 206, 'bytes 0-99/100', 100],
     ['bytes=100-', 416, 'bytes */100', 0],
     ['bytes=0-1,4-5', 416, 'bytes */100', 0],
-  ])('serves the range %s', async (range, status, contentRange, length) => {
+  ])('answers a request for the range %s with status %i', async (range, status, contentRange, length) => {
     const reply = await ask('/media-runtime/part.bin', { headers: { Range: range } });
     const bytes = new Uint8Array(await reply.arrayBuffer());
     expect([reply.status, reply.headers.get('content-range'), bytes.length]).toEqual([status, contentRange, length]);

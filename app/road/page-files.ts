@@ -68,7 +68,7 @@ async function findFiles(root: string): Promise<Map<string, string>> {
   return new Map(files.map(file => [relative(root, file).split(sep).join('/'), file]));
 }
 
-/** Null for a path that can't be decoded, or that could name a file outside the root. */
+/** Returns the decoded path, or null if it can't be decoded or could name a file outside the root. */
 function decodedPath(pathname: string): string | null {
   try {
     const path = decodeURIComponent(pathname);
@@ -99,7 +99,7 @@ function unreachable(error: unknown): Response {
 function asData(reply: Response): Response {
   const asks = /no-store|no-cache/i.test(reply.headers.get('cache-control') ?? '');
   return withHeaders(reply, {
-    // The question before the window closes counts as a modal.
+    // `allow-modals` permits the question before the window closes.
     'Content-Security-Policy': 'sandbox allow-modals',
     'X-Content-Type-Options': 'nosniff',
     ...(!asks && { 'Cache-Control': 'no-cache' }),

@@ -121,7 +121,7 @@ describe('the session', () => {
     ['sid=1; Path=/; Domain=test', `${ORIGIN}/`, `${ORIGIN}/`, null],
     ['sid=1; Path=/; Domain=cloud.test', 'https://media.cloud.test/', `${ORIGIN}/`, null],
     ['sid=1; Path=/; Expires=Thu, 01 Jan 1970 00:00:00 GMT', `${ORIGIN}/`, `${ORIGIN}/`, null],
-  ])('"%s" from %s goes to %s as %s', async (value, from, to, expected) => {
+  ])('the cookie "%s" from %s is sent to %s as %s', async (value, from, to, expected) => {
     const cookies = await open();
     cookies.take(new URL(from), [value]);
     expect(cookies.header(new URL(to))).toBe(expected);
@@ -153,7 +153,7 @@ describe('redirects', () => {
     [303, 'GET', 200],
     // Its body would have to be sent again, so the caller gets the redirect.
     [307, 'POST', 307],
-  ])('of a submission with %i end with %s and %i', async (status, method, expected) => {
+  ])('after a submission, with status %i, end with a %s request and status %i', async (status, method, expected) => {
     const { asked, fetch } = await setUp(leading('/to', status));
     const reply = await fetch(new Request(`${ORIGIN}/from`, { method: 'POST', body: '{}' }));
     expect([asked.at(-1)?.method, reply.status]).toEqual([method, expected]);

@@ -18,7 +18,7 @@ interface ProxySettings {
   rule: string;
   /** Hosts that are reached directly: names, "*.name", ".name", "<local>", or "*" for all. */
   bypass: string[];
-  /** The system decides for each address by a script. */
+  /** The address of a script that chooses the proxy for each address. */
   script?: string;
 }
 

@@ -57,7 +57,7 @@ describe('allowed sources', () => {
     [`${entry}?a=1`, false],
     [store, false],
     ['nonsense', false],
-  ])('%s: %s', (address, expected) => expect(allowedSource(address)).toBe(expected));
+  ])('include %s: %s', (address, expected) => expect(allowedSource(address)).toBe(expected));
 });
 
 describe('video delivery', () => {

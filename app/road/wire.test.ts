@@ -92,7 +92,7 @@ describe('the wire', () => {
       /^ERR_CONTENT_LENGTH_MISMATCH$/,
     ],
     ['within a chunked body', (reply: ServerResponse) => reply.writeHead(200).write('part'), /^ERR_INCOMPLETE_CHUNKED_ENCODING$/],
-  ])('tells a connection cut %s from a complete reply', async (_, begin, code) => {
+  ])('reports a connection that breaks %s', async (_, begin, code) => {
     const address = await serve(async (_, reply) => {
       begin(reply);
       await pause(20);
@@ -113,7 +113,7 @@ describe('the wire', () => {
     await expect(reply.text()).rejects.toThrow();
   });
 
-  it('ends the exchange with the caller, before and after the headers', async () => {
+  it('ends the exchange when the caller cancels, before and after the headers', async () => {
     const closed: string[] = [];
     const address = await serve((request, reply) => {
       reply.on('close', () => closed.push(request.url ?? ''));
@@ -173,7 +173,7 @@ describe('a proxy', () => {
     ['that connects', 200, 'there'],
     ['that refuses', 403, 'ERR_TUNNEL_CONNECTION_FAILED'],
     ['that is not there', 0, 'ERR_PROXY_CONNECTION_FAILED'],
-  ])('%s', async (_, status, expected) => {
+  ])('%s (status %i) gives "%s"', async (_, status, expected) => {
     const asked: string[] = [];
     const proxy = createServer().on('connect', (request, socket) => {
       asked.push(request.url ?? '');

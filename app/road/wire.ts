@@ -23,7 +23,7 @@ const OWN_HEADERS = new Set(
   ),
 );
 
-/** The caller needs the bytes uncompressed, to compare them with a hash or to continue a download. */
+/** True if the caller needs the bytes uncompressed, to compare them with a hash or to continue a download. */
 const wantsPlain = ({ headers }: Request) => headers.get('accept-encoding') === 'identity';
 
 function requestHeaders(request: Request): string[] {
@@ -34,7 +34,7 @@ function requestHeaders(request: Request): string[] {
   return list;
 }
 
-/** The body whole when it is small, else as pieces that are fetched while they are sent. */
+/** Returns a small body as a whole, and a large one in pieces that are read while they are sent. */
 async function requestBody(request: Request): Promise<Buffer | Readable | null> {
   if (!request.body) return null;
   const reader = (request.body as ReadableStream<Uint8Array>).getReader();

@@ -26,7 +26,7 @@ describe('page addresses', () => {
     ['https://other.test/chat', null, ''],
     ['https://me@cloud.test/chat', null, ''],
     ['https://cloud.test:80x/', null, ''],
-  ])('%s', (address, identity, url) => {
+  ])('lead to the right page: %s', (address, identity, url) => {
     const route = parseRoute(address, `${ORIGIN}/image`);
     expect(route && [route.identity, route.url]).toEqual(identity && [identity, url]);
   });
@@ -112,7 +112,7 @@ describe('cloud addresses', () => {
     ['/api/script-assets/x', { method: 'PUT' }, ['prepared']],
     ['/auth/login', { method: 'POST' }, ['accountChange']],
     ['/auth/me', {}, []],
-  ])('%s %j', (path, init, classes) => {
+  ])('belong to the right classes: %s %j', (path, init, classes) => {
     const request = new Request(ORIGIN + path, init);
     expect(all.filter(name => inClass(request, name))).toEqual(classes);
   });
@@ -147,7 +147,7 @@ describe('addresses for a player', () => {
     ['javascript:alert(1)', `${ORIGIN}/javascript:alert(1)`],
     ['//evil.test/a.mp4', `${ORIGIN}//evil.test/a.mp4`],
     ['https://', ''],
-  ])('%s', (address, url) => expect(safePlaybackVideoUrl(address, ORIGIN)).toBe(url));
+  ])('are made safe: %s', (address, url) => expect(safePlaybackVideoUrl(address, ORIGIN)).toBe(url));
 
   it("prefers the cloud's own stream to a supplier's address, and a kept copy to an expired one", () => {
     const task = { channel: 'derodo', parentTaskId: 'a/1', videoUrl: 'https://old.test/a.mp4', localVideoUrl: '/local/a' };

@@ -10,7 +10,7 @@ export type Resource =
   /** A video task of the website's own API, and its video. */
   | 'siteTask'
   | 'siteVideo'
-  /** The same in the public API. */
+  /** A video task of the public API, and its video. */
   | 'openTask'
   | 'openVideo'
   | 'upscaledVideo'
@@ -23,7 +23,7 @@ export type Resource =
 
 interface ResourceRef {
   kind: Resource;
-  /** Decoded. For uploads, the path after the folder. For the relay, the address that it reads. */
+  /** The decoded id. For uploads, the path after the folder. For the relay, the address that it reads. */
   id: string;
   /** Number of a job's image. */
   index?: number;

@@ -146,7 +146,7 @@ describe('file names', () => {
     ['说明.MD', 'skillText', '说明'],
     ['#@ ##', 'image', 'AI生图'],
     [`${'字'.repeat(27)} 多余`, 'image', '字'.repeat(27)],
-  ])('%j as %s', (text, rule, name) => expect(fileName(text, rule)).toBe(name));
+  ])('are cleaned by their rule: %j for "%s"', (text, rule, name) => expect(fileName(text, rule)).toBe(name));
 
   it('are numbered until one is free', async () => {
     const taken = new Set(['a.mp4', 'a (1).mp4', 'x', 'x_2', '.env']);

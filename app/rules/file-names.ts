@@ -6,7 +6,7 @@ import { cut } from './text.ts';
 export interface NameRule {
   /** Replaces characters that file names can't contain. */
   bad: '_' | ' ';
-  /** Characters that are refused besides those of every rule. */
+  /** More characters to replace, besides those that every rule replaces. */
   also?: RegExp;
   /** Greatest length, in UTF-16 units. */
   cut?: number;
@@ -94,7 +94,7 @@ export async function freeName(
   throw new Failure('同名文件过多，请更换名称');
 }
 
-/** The same for a known set of names. */
+/** Like `freeName`, for a known set of names. */
 export function freeNameAmong(name: string, taken: { has(name: string): boolean }, style: Numbering): string {
   let candidate = name;
   for (let n = 1; taken.has(candidate); n++) candidate = numbered[style](name, n);

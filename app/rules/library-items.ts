@@ -14,14 +14,14 @@ interface LibraryItem {
 export const isPresent = (item: LibraryItem): boolean =>
   item['inLibrary'] !== false && !item['mediaMissing'] && !item['pendingUpload'] && !item['uploading'];
 
-/** Present, in this project, with an address and, if a type is given, of this type. */
+/** True if the entry is present, belongs to this project, has an address and, if a type is given, is of this type. */
 export const usable = (item: LibraryItem, use: { projectId: string; type?: 'image' | 'audio' | 'video' }): boolean =>
   item.projectId === use.projectId &&
   isPresent(item) &&
   Boolean(item.dataUrl) &&
   (!use.type || (item.mimeType ?? '').startsWith(`${use.type}/`));
 
-/** Finished works wait outside the library until the user keeps them. */
+/** True if the entry is in the library. Finished works aren't in it until the user decides to keep them. */
 export const isInLibrary = (item: LibraryItem): boolean => item['inLibrary'] !== false && item['reviewState'] !== 'pending';
 
 export const isSkillAsset = (item: LibraryItem): boolean => item.kind === 'prompt' && /^(?:skill|template)-/.test(item.id);

@@ -84,7 +84,7 @@ describe('the text that a customer gets for an error', () => {
     [unreadable, unreadable.replace('Linghui', '生成服务')],
     ['参考图片“甲.png”无法读取：sk-abcdefgh12345678 人脸；视频尚未提交', '参考图片“甲.png”无法读取： 人脸；视频尚未提交'],
   ];
-  it.each(cases)('%j', (value, text) => expect(customerErrorMessage(value)).toBe(text));
+  it.each(cases)('is the right one for %j', (value, text) => expect(customerErrorMessage(value)).toBe(text));
 });
 
 it('never lets a credential, an address or a supplier name through', () => {

@@ -43,13 +43,13 @@ const CODE_TEXTS: Readonly<Record<string, string>> = {
 
 export const generationDiagnosticCodeText = (value: unknown): string => own(CODE_TEXTS, textOf(value).toLowerCase()) ?? '';
 
-/** A failure of this computer while it prepared the references: nothing was sent yet. */
+/** True if this computer failed to prepare the references: nothing was sent yet. */
 export const isLocalReferencePreparationError = (value: unknown): boolean =>
   /^(?:(?:任务\s*#?\s*[\d()（）-]*\s*)?提交失败[：:]\s*)?(?:处理第\s*\d+\s*张参考图|下载第\s*\d+\s*张参考图|上传第\s*\d+\s*张处理后的参考图|读取模型挡眼设置|读取本地挡眼设置|同步本地挡眼设置)[\s\S]*；视频尚未提交$/.test(
     textOf(value),
   );
 
-/** A supplier's refusal of a picture because of a face in it. */
+/** True if a supplier refused a picture because of a face in it. */
 export function isPrivateFaceGenerationError(value: unknown): boolean {
   const text = textOf(value);
   if (isLocalReferencePreparationError(text) || Object.values(REFERENCE_PROCESSING_MESSAGES).includes(text)) return false;
@@ -84,7 +84,7 @@ const MISSING_REFERENCE =
   /^(?:提交失败[：:]\s*)?参考素材未齐全：[\s\S]*；请在“修改提示词”中补齐对应素材，或删除不再使用的引用；视频尚未提交$/;
 const UNREADABLE_REFERENCE = /^(?:提交失败[：:]\s*)?参考(?:图片|音频|视频)“.*”无法读取：([\s\S]*)；视频尚未提交$/;
 
-/** Failures that name the customer's own files. */
+/** True for failures that name the customer's own files. */
 function isUserContent(text: string): boolean {
   const reason = UNREADABLE_REFERENCE.exec(text)?.[1];
   return reason === undefined ? MISSING_REFERENCE.test(text) : !isPrivateFaceGenerationError(reason);

@@ -100,7 +100,7 @@ function apiCandidates(workflow: JsonObject): PromptCandidate[] {
   return found;
 }
 
-/** Empty unless every item is a prompt: a list with anything else in it is a document. */
+/** Returns an empty list unless every item is a prompt: a list with anything else in it is a document. */
 function listCandidates(items: unknown[], name: string): PromptCandidate[] {
   const found = items.flatMap((item, index) => {
     const fields = objectOf(item);

@@ -8,7 +8,7 @@ export const API_LIMITS = {
   uploadBytes: 314_572_800,
   promptLength: 10_000,
   longestDuration: 30,
-  /** This many reads, and also this many writes. */
+  /** An account may send this many read requests in a minute, and as many write requests. */
   perMinute: 120,
   pendingRetrySeconds: 20,
 } as const;

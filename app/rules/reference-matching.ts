@@ -32,7 +32,10 @@ function indexBy<A extends Matchable>(assets: readonly A[], namesOf: (asset: A) 
   return index;
 }
 
-/** Whether this is a word of its own: "Ann" isn't one in "Anna". A name of one character needs delimiters on both sides. */
+/**
+ * Whether the text from `start` to `end` is a whole word: "Ann" isn't one in "Anna". A name of one character needs delimiters on
+ * both sides.
+ */
 function isWholeWord(text: string, start: number, end: number): boolean {
   const joinsWord = (at: number) => /^\w\w$/.test(text.charAt(at - 1) + text.charAt(at));
   const isEdge = (character: string) => !character || isDelimiter(character);

@@ -36,7 +36,7 @@ export type AvailableUpdate = { [Kind in ReleaseKind]: { kind: Kind } & Releases
 
 const LONGEST_PROMPT = 4000;
 
-/** Trims the text. The greatest length applies to the text before that. */
+/** Returns the trimmed text. `max` is its greatest length before trimming. */
 const textPart = (value: unknown, max: number, label: string): string =>
   requireText(value, max, `${label}格式无效或内容过长`).trim();
 

@@ -41,7 +41,10 @@ function dataOf(file: unknown): string {
 
 export const decodeBytes = (data: unknown): Uint8Array<ArrayBuffer> => fromBase64(dataOf({ data }));
 
-/** UTF-16 by its byte-order mark, else UTF-8. Null if the bytes are neither. With `stream`, more bytes may follow. */
+/**
+ * Decodes UTF-16 if the data begins with its byte-order mark, and UTF-8 otherwise. Returns null if the data is invalid. With
+ * `stream`, the data may end in the middle of a character.
+ */
 export function decodeMarkedText(data: Uint8Array, options: { stream?: boolean } = {}): string | null {
   const encoding =
     data[0] === 0xff && data[1] === 0xfe ? 'utf-16le' : data[0] === 0xfe && data[1] === 0xff ? 'utf-16be' : 'utf-8';

@@ -55,7 +55,7 @@ export interface TaskServices {
   upscale?: {
     presentation?(task: TaskLike): Presentation | null;
     primary?(task: TaskLike): { status?: unknown; attempt?: unknown; contentUrl?: unknown } | null;
-    /** Adds what belongs to a delivery to the task's card. */
+    /** Adds the parts for a delivery to the task's card. */
     decorate?(task: TaskLike, card: object): void;
   };
   batches?: { waitingStatus?(task: TaskLike): Presentation | null };

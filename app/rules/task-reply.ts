@@ -34,7 +34,7 @@ interface TaskReply {
   coverUrl: string;
   /** As the cloud wrote it: show it through the notice rules only. */
   error: string;
-  /** The wait that a pending result asks for. */
+  /** How long to wait before asking again for a pending result. */
   retryAfterMs: number;
 }
 

@@ -40,7 +40,9 @@ describe('the presentation of a task', () => {
     [{ status: 'processing', queryStatus: 'running', resultPending: true }, '成片准备中', 'processing'],
     [{ status: 'mystery' }, '结果核对中', 'waiting'],
     [{}, '结果核对中', 'waiting'],
-  ])('%j', (task, text, badge, services = {}) => expect(present(task, services)).toMatchObject({ text, badge }));
+  ])('%j is shown as %s with the badge %s', (task, text, badge, services = {}) =>
+    expect(present(task, services)).toMatchObject({ text, badge }),
+  );
 
   it('accepts a saved file only if it is the final video of the same attempt', () => {
     const task = { id: 't', projectId: 'p', localResult: { ...saved, upscaleAttempt: 2 } };
@@ -105,7 +107,9 @@ describe('why a video could not be saved', () => {
     ],
     [reply(409, '12.5'), { code: 'video_result_pending' }, { retryAfter: 13 }],
     [reply(503, 'Wed, 21 Oct 2026 07:28:00 GMT'), null, { retryAfter: 0 }],
-  ])('the cloud says %#', (response, detail, fields) => expect(videoTaskResponseError(response, detail)).toMatchObject(fields));
+  ])('is read from the answer of the cloud (%#)', (response, detail, fields) =>
+    expect(videoTaskResponseError(response, detail)).toMatchObject(fields),
+  );
 
   it.each<[object, SaveStage | undefined, string, string]>([
     [{ code: 'ENOSPC', saveReason: 'incomplete' }, 'write_file', 'disk_full', 'ENOSPC'],
@@ -119,7 +123,9 @@ describe('why a video could not be saved', () => {
     [{ saveStage: 'verify_file', code: 'own_code' }, 'connect', 'incomplete', ''],
     [new DOMException('', 'AbortError'), 'flush_file', 'connection', ''],
     [{}, undefined, 'unknown', ''],
-  ])('%j at %s', (error, stage, reason, systemCode) => expect(saveFailure(error, stage)).toMatchObject({ reason, systemCode }));
+  ])('is found for the error %j in the stage %s: %s', (error, stage, reason, systemCode) =>
+    expect(saveFailure(error, stage)).toMatchObject({ reason, systemCode }),
+  );
 });
 
 describe('work numbers', () => {

@@ -62,7 +62,7 @@ describe('queues', () => {
     expect([lane.active, lane.waiting]).toEqual([0, 0]);
   });
 
-  it('go on after a failure and join equal calls', async () => {
+  it('continue after a failure and join equal calls', async () => {
     const line = serial();
     const failed = line(() => Promise.reject(new Error('no')));
     await expect(Promise.all([failed, line(async () => 1)])).rejects.toThrow('no');

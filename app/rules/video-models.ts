@@ -135,7 +135,7 @@ export interface DiscoveredModel {
   providerCallConfig?: ModelCallConfig;
 }
 
-/** Where a watermark sits, in percent of the frame. */
+/** The area of a watermark, in percent of the frame. */
 export interface Region {
   x: number;
   y: number;

@@ -19,7 +19,7 @@ export function waitMs(seconds: unknown, rule: WaitRule): number {
   return Number.isFinite(value) && value > 0 ? limited(value * 1000, rule) : (rule.missingMs ?? 0);
 }
 
-/** The reply's `Retry-After` header. */
+/** Returns the wait from the reply's `Retry-After` header in milliseconds, or the rule's default. */
 export function retryAfterMs(reply: Response, rule: WaitRule): number {
   const header = reply.headers.get('retry-after')?.trim() ?? '';
   const ms = /^\d+(?:\.\d+)?$/.test(header) ? Number(header) * 1000 : rule.dates ? Date.parse(header) - Date.now() : Number.NaN;

@@ -201,7 +201,7 @@ export function packagePath(value: unknown): string {
 /** Paths that some systems treat as the same file have the same folded form. */
 export const foldPath = (path: string): string => path.normalize('NFC').toLowerCase();
 
-/** For every file that macOS packs, it adds one of its own with a similar name. */
+/** When macOS packs files, it adds an extra file for each of them. Returns true for the path of such an extra file. */
 export const addedByMacOs = (path: string): boolean => /(?:^|\/)(?:__MACOSX\/|\._[^/]*$)/.test(path);
 
 async function inflate(data: Uint8Array, size: number): Promise<Uint8Array> {

@@ -4,7 +4,7 @@ const parsed = (address: unknown): URL | null => (typeof address === 'string' ? 
 
 export const isTrusted = (address: unknown, origin: string): boolean => parsed(address)?.origin === origin;
 
-/** May be opened in the user's own browser. */
+/** Whether the address may be opened in the user's own browser. */
 export function external(address: unknown): boolean {
   const url = parsed(address);
   return !!url && /^https?:$/.test(url.protocol) && !url.username && !url.password;
@@ -14,8 +14,8 @@ const PICTURES =
   /^(?:\/api\/library\/assets\/[A-Za-z0-9_-]+\/content|\/api\/image-generation\/jobs\/[A-Za-z0-9_-]+\/images\/[0-3]|.*\.(?:png|jpe?g|webp|gif|avif|svg))$/is;
 
 /**
- * A picture that is shown in a preview instead of being opened. Addresses that ask for an attachment don't count: they are
- * downloads.
+ * Whether the address is a picture. Pictures are shown in a preview instead of being opened. An address that requests an
+ * attachment doesn't count, because it is a download.
  */
 export function isPicture(address: unknown, origin: string): boolean {
   const url = parsed(address);

@@ -6,7 +6,7 @@ function command(reason: string): [string, string[]] | null {
     case 'darwin':
       return ['/usr/bin/caffeinate', ['-i', '-w', String(process.pid)]];
     case 'win32': {
-      // ES_CONTINUOUS | ES_SYSTEM_REQUIRED holds while the thread lives; it ends with our process.
+      // ES_CONTINUOUS | ES_SYSTEM_REQUIRED applies until this script ends, and the script ends with our process.
       const script = [
         `$t = Add-Type -PassThru -Name Awake -Namespace Davedu -MemberDefinition '[DllImport("kernel32.dll")] public static extern uint SetThreadExecutionState(uint flags);'`,
         '[void]$t::SetThreadExecutionState(2147483649)',
@@ -24,7 +24,7 @@ function command(reason: string): [string, string[]] | null {
   }
 }
 
-/** Keeps the computer awake so that work goes on. Does nothing on systems without a command for it. */
+/** Keeps the computer awake until the returned function is called. Does nothing on systems without a command for it. */
 export function keepAwake(reason: string): () => void {
   const wanted = command(reason);
   if (!wanted) return () => {};

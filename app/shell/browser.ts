@@ -68,7 +68,7 @@ export function writePreferences(profile: string, origin: string): void {
   writeFileSync(file, JSON.stringify(merge(kept, ours)), { mode: 0o600 });
 }
 
-/** Empty at the first start of a profile, or if the file is damaged. */
+/** Returns an empty object at the first start of a profile, or if the file is damaged. */
 export function readProfileFile(file: string): object {
   try {
     const content: unknown = JSON.parse(readFileSync(file, 'utf8'));
@@ -163,7 +163,7 @@ function switches(options: BrowserOptions): string[] {
     // The browser's own animations show the cloud's host name beside the window's buttons. Those of the pages are not touched.
     '--animation-duration-scale=0',
     ...(options.userAgent ? [`--user-agent=${options.userAgent}`] : []),
-    // Exports, uploads and polls go on while the window is covered or minimised.
+    // Exports, uploads and polls must continue while the window is covered or minimised.
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',

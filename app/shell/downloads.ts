@@ -72,7 +72,7 @@ export function createDownload({ urlChain, name, reply: first, again, maker }: D
     const leave = () => void reader?.cancel().catch(() => {});
     try {
       stop.signal.addEventListener('abort', leave, { once: true });
-      // It may have been cancelled while the file was opened.
+      // The download may have been cancelled while the file was opened.
       if (stop.signal.aborted) leave();
       for (let part = await reader?.read(); part && !part.done; part = await reader?.read()) {
         stop.signal.throwIfAborted();

@@ -128,7 +128,7 @@ it('opens a lost window again if the user wants to continue, and quits if no dia
   expect(mute.quit).toHaveBeenCalledOnce();
 });
 
-it.each([`${ORIGIN}/api/user/tasks/t/content`, 'chrome-error://chromewebdata/'])('returns from %s instead of asking', url => {
+it.each([`${ORIGIN}/api/user/tasks/t/content`, 'chrome-error://chromewebdata/'])('returns from %s without asking', url => {
   const { events, state, load, push } = setUp(EXIT);
   state.url = url;
   events.emit('close-request');

@@ -23,9 +23,9 @@ function addressOf(userData: string, temp: string): string {
 }
 
 /**
- * Tells a running instance about this start. True when that instance stays. If it is ending, the connection stays open until it
- * has ended, and the result is false. There is no time limit, because a busy instance answers late. An address that refuses the
- * connection was left behind by a killed process.
+ * Tells a running instance about this start. Returns true if that instance keeps running. If it is ending, the connection stays
+ * open until it has ended, and the result is false. There is no time limit, because a busy instance answers late. An address that
+ * refuses the connection was left behind by a killed process.
  */
 function notifyInstance(address: string): Promise<boolean> {
   return new Promise(resolve => {
@@ -44,8 +44,8 @@ interface InstanceLock {
 }
 
 /**
- * Allows one instance for each user-data folder. Null when another one is running, which then knows about this start. Call it
- * before the browser starts: a second browser with the same profile would only pass its window on to the first one.
+ * Allows one instance for each user-data folder. Returns null if another instance is running, after telling it about this start.
+ * Call it before the browser starts: a second browser with the same profile would only pass its window on to the first one.
  */
 export async function lockInstance(
   folders: { userData: string; temp: string },

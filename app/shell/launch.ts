@@ -21,7 +21,7 @@ export interface Launch {
   origin: string;
   listener: ProxyListener;
   profile: Profile;
-  /** None yet when the profile has to be set up first. */
+  /** Undefined if the profile has to be set up first. */
   browser: Browser | undefined;
 }
 

@@ -7,8 +7,8 @@ const BROWSER_FOLDERS = ['Chrome Apps', 'Edge Apps'];
 const contentOf = (file: string): Promise<Buffer | null> => readFile(file).catch(() => null);
 
 /**
- * Call it before the page is installed, and the function that it returns afterwards: that removes the browser's links. The
- * links of an installer have the same name and are kept.
+ * Call this function before the page is installed, and the function that it returns afterwards. That one removes the browser's
+ * links. It keeps the links of an installer, which have the same name.
  */
 export async function prepareLinkRemoval(title: string, desktop: string, appId: string): Promise<() => Promise<unknown>> {
   const { APPDATA, HOME } = process.env;

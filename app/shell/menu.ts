@@ -20,7 +20,7 @@ interface QuestionOptions {
   demo: boolean;
 }
 
-/** Asks in the page, with its own dialog. A page that can't ask counts as a refusal. */
+/** Asks the user with the page's own dialog. Returns false if the page can't ask. */
 const ask = async (window: MainWindow, options: object): Promise<boolean> =>
   (await window.run('options => typeof siteConfirm === "function" ? siteConfirm(options) : false', options)) === true;
 

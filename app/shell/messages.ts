@@ -46,7 +46,7 @@ export interface PageSettings {
   demo: boolean;
   /** The host page may ask about updates of the pages. False in development builds, which get none and tell the user so. */
   pageUpdates: boolean;
-  /** The cloud is simulated and brings a sample production, whose part in the browser the host page fetches. */
+  /** The simulated cloud has a sample production. The host page then loads an extra script for it. */
   samples: boolean;
 }
 

@@ -17,13 +17,13 @@ export class LoadError extends Error {
 export interface Page extends PageProtocol {
   readonly targetId: string;
   /**
-   * The first load of a browser, in which it also gets the credential of the proxy. The document is requested at once, but comes
-   * into the page only when that is `prepared`.
+   * Loads the browser's first document, and gives the browser the credential of the proxy. The document is requested at once, but
+   * reaches the page only after `prepared` has resolved.
    */
   firstLoad(url: string, prepared?: Promise<unknown>): Promise<void>;
 }
 
-/** Attaches to every new page. If `stopped`, a page does nothing until it is told to go on. */
+/** Attaches to every new page. If `stopped`, a page does nothing until `Runtime.runIfWaitingForDebugger` is sent to it. */
 export const attachToPages = ({ protocol }: Browser, stopped: boolean) =>
   protocol.send('Target.setAutoAttach', {
     autoAttach: true,

@@ -28,9 +28,12 @@ export interface WindowSource {
   /** The main window's page. */
   parentTarget: string;
   loopback: LoopbackProxy;
-  /** Has the running browser open an empty private window. */
+  /** Makes the running browser open an empty private window. */
   ask(browser: Browser, background: string): Promise<void>;
-  /** Passes the next window that no page has opened to `take`, still stopped, instead of closing it. Null ends this. */
+  /**
+   * Passes the next window that wasn't opened by a page to `take`, instead of closing it. The window is still stopped then. Call
+   * this with null to stop waiting for a window.
+   */
   expect(take: ((window: Protocol.Target.AttachedToTargetEvent) => void) | null): void;
 }
 

@@ -15,7 +15,7 @@ import { prepareLinkRemoval } from './links.ts';
 import type { LoopbackProxy } from './proxy.ts';
 import { firstPage } from './page.ts';
 
-/** Addresses of the cloud origin that the shell answers by itself. */
+/** An address of the cloud origin that the shell itself answers. */
 const INSTALL_PAGE = '/desktop/install';
 
 const digest = (data: Uint8Array | string) => createHash('sha256').update(data).digest();
@@ -29,24 +29,24 @@ interface ProfileState {
   userAgent: string;
   /** The origin whose page is installed; only an installed page may draw its own title bar. */
   installed: string;
-  /** Failed installs in a row. A browser that can't do it isn't asked at every start, which would take a second each time. */
+  /** Failed installs in a row. After too many, the browser isn't asked again at every start: each try takes a second. */
   failures: number;
 }
 
 const MAX_INSTALL_FAILURES = 3;
 
 export interface Profile {
-  /** The first start of a profile, or one whose page isn't installed yet. */
+  /** True at the first start of a profile, and while its page isn't installed, unless too many installs have failed. */
   readonly needsSetUp: boolean;
   /** Reads the browser's name and installs the page, in a separate browser without a window. Fails if the browser is too old. */
   setUp(loopback: LoopbackProxy, title: string): Promise<void>;
   /** Starts the browser so that it opens the workspace instead of an empty tab. */
   start(): Browser;
-  /** Has the running browser open an empty private window without an address bar. */
+  /** Makes the running browser open an empty private window without an address bar. */
   askForPrivateWindow(browser: Browser, background: string): Promise<void>;
-  /** The browser may have been updated. Keeps its version for the next start. Fails only if the browser is too old. */
+  /** Stores the browser's version for the next start, because the browser may have been updated. Fails only if it is too old. */
   remember(browser: Browser): Promise<void>;
-  /** For when the installed page didn't open: starts without it, and the next start installs it again. */
+  /** Starts the browser without the installed page, if that page didn't open. The next start installs the page again. */
   startWithoutApp(): Promise<Browser>;
 }
 

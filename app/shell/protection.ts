@@ -7,7 +7,7 @@ import type { TextProtection } from './types.ts';
 
 /** Where the system keeps secrets for its current user. */
 interface KeyStore {
-  /** Null when there is no key. Fails when there may be one that can't be read now: that one must never be replaced. */
+  /** Returns null if there is no key. Fails if there may be a key that can't be read now, so that it is never replaced. */
   read(): Promise<Buffer | null>;
   write(key: Buffer): Promise<boolean>;
 }
@@ -114,9 +114,12 @@ async function findKey(name: string, folder: string): Promise<FoundKey> {
 }
 
 export interface ProtectedTexts extends TextProtection {
-  /** Empty only when nothing is stored under the name. Fails when a stored text can't be read, so that nobody overwrites it. */
+  /**
+   * Returns an empty text only if nothing is stored under the name. Fails if a stored text can't be read, so that nobody
+   * overwrites it.
+   */
   read(name: string): Promise<string>;
-  /** False when it could not be kept. */
+  /** Returns false if the text could not be stored. */
   write(name: string, text: string): Promise<boolean>;
 }
 

@@ -18,8 +18,8 @@ export interface LoopbackProxy {
   /** Drops new connections at once. */
   refuse(): void;
   /**
-   * Asks the waiting connections for the credential: the program can answer now. The window's first request for a document
-   * starts `entered`, and its reply waits for the end of that.
+   * Asks the waiting connections for the credential: the program can answer now. `entered` is called at the window's first
+   * request for a document, and the reply to that request waits until `entered` has finished.
    */
   release(entered?: () => Promise<unknown>): void;
   /** A second credential, for a private window: its requests go to `answer` and nowhere else, and its cookies are its own. */
@@ -51,7 +51,7 @@ function createCredential(username: string) {
   return { credential: { username, password }, fits: (header = '') => timingSafeEqual(digest(header), expected) };
 }
 
-/** It holds connections from the beginning, because the browser may be connecting already. */
+/** The proxy holds connections from the beginning, because the browser may be connecting already. */
 export function openProxy(listener: ProxyListener, { answer, onForgotten }: ProxyOptions): LoopbackProxy {
   const { key, cert } = listener.identity;
   const own = createCredential('desktop');
@@ -140,7 +140,7 @@ export function openProxy(listener: ProxyListener, { answer, onForgotten }: Prox
     release(entered) {
       onEntry = entered;
       refusing = false;
-      // Don't just close them: the browser may use one of them for the request whose question we answer, and that one would fail.
+      // Don't just close them: the browser may use one of them for the request whose login prompt we answer. It would then fail.
       for (const socket of waiting ?? []) socket.end(CHALLENGE);
       waiting = null;
     },

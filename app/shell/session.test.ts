@@ -13,7 +13,7 @@ it.each([
   ['POST', 'cross-site', 403],
   ['DELETE', 'same-site', 403],
   ['GET', 'cross-site', 200],
-])('%s to a cloud route from %s gets %i', async (method, site, status) => {
+])('a %s request to a cloud route from a %s page gets %i', async (method, site, status) => {
   const session = createSession({ origin: ORIGIN, title: '', icon: '' });
   session.handle(async () => new Response());
   const request = new Request(`${ORIGIN}/api/derodo/v1/videos`, { method, headers: { 'Sec-Fetch-Site': site } });

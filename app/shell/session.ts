@@ -24,7 +24,7 @@ const withoutOpenerPolicy = (reply: Response) => withHeaders(reply, { 'Cross-Ori
 const FORGET_BYTES_MS = 60_000;
 
 export interface WindowSession extends DesktopSession {
-  /** Every request of the window, before anything else sees it. */
+  /** Answers every request of the window, before anything else sees it. */
   readonly answer: Fetch;
   /** Downloads the file behind a link. */
   download(url: string, name: string): Promise<void>;

@@ -173,7 +173,7 @@ export interface ShellOperations {
 
 /**
  * Texts that only the current user of this computer can read again.
- * The key lies in the system's key store ("system"), or, where there is none, in a file that only this user may read ("file").
+ * The key is stored in the system's key store ("system"), or, if there is none, in a file that only this user may read ("file").
  */
 export interface TextProtection {
   readonly keptBy: 'system' | 'file';

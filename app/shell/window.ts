@@ -228,7 +228,7 @@ export class MainWindow implements DesktopWindow {
     this.#resize(({ windowState }) => ({ windowState: windowState === 'fullscreen' ? 'normal' : 'fullscreen' }));
   }
 
-  /** Levels as browsers count them: each whole one is a fifth larger. */
+  /** Changes the zoom by half a level, or resets it. As in browsers, each whole level is a fifth larger. */
   zoom(change: 'reset' | 'in' | 'out'): void {
     if (change === 'reset') this.#zoom = 0;
     else this.#zoom = Math.max(-3, Math.min(3, this.#zoom + (change === 'in' ? 0.5 : -0.5)));

@@ -73,7 +73,7 @@ it.each([
   ["console.log(JSON.stringify({error:'at line 7'}))", '系统配音未返回有效音频'],
   ["console.log('{}'); process.exit(3)", '系统配音失败'],
   ['setInterval(() => {}, 1000)', '配音超时，原对白版本保留'],
-])('takes the answer of the Windows script: %s', async (script, outcome) => {
+])('reads the output of the Windows script %s', async (script, outcome) => {
   const shell = { command: process.execPath, args: ['-e', script] };
   const speaking = systemSpeech(LINE, { platform: 'win32', script: '', shell, timeoutMs: 3000 });
   if (typeof outcome === 'string') await expect(speaking).rejects.toThrow(outcome);

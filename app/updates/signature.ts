@@ -3,8 +3,8 @@ import { createPublicKey, verify } from 'node:crypto';
 import { isSignature, type ReleaseSignature } from '../rules/releases.ts';
 
 /**
- * The signature, reduced to its three fields, when the owner of the key signed exactly these bytes; else null. `bytesAt` gives the
- * signed bytes for the signing time that the signature names.
+ * Returns the signature, reduced to its three fields, if the owner of the key has signed exactly these bytes; otherwise null.
+ * `bytesAt` returns the signed bytes for the signing time that the signature names.
  */
 export function verifySigned(
   signature: unknown,

@@ -92,7 +92,7 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
 
   const total = (parts: Parts) => Object.values(parts).reduce((sum, units) => sum + units, 0);
 
-  /** Gifts are spent before money, so that what a person paid lasts longest. */
+  /** Splits a payment between the sources. Gifts are spent before money, so that what a person paid lasts longest. */
   const take = (wallet: string, units: number): Parts => {
     const parts: Parts = {};
     let left = units;
@@ -128,7 +128,7 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
     return entry;
   };
 
-  /** The whole personal balance goes to the team's wallet, each part keeping its source. */
+  /** Moves the whole personal balance to the team's wallet. Each part keeps its source. */
   const passToTeam = (username: string, actor = '') => {
     const id = `to-team:${randomUUID()}`;
     const movement = { kind: 'personal_to_team', actor };

@@ -32,7 +32,7 @@ const OUTCOMES: [ScenarioName, Partial<Order>][] = [
 
 export const ordersOf = (cloud: Cloud) => cloud.state.table<Order>('orders');
 
-/** The money may still come, or has come and isn't booked yet. */
+/** True while the money may still come, or when it has come and isn't booked yet. */
 export const isOpen = (cloud: Cloud, { status, paidAtGateway, expires }: Order): boolean =>
   status !== 'paid' && (paidAtGateway === true || (status !== 'closed' && expires > cloud.clock.now()));
 

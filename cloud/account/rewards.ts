@@ -42,7 +42,7 @@ export function createRewards({ state, accounts, clock }: Pick<Cloud, 'state' | 
   const rewards = state.table<Rewards>('rewards');
   /** Revoked gifts by their ledger entry: how much was revoked, and how much of that was already spent and is still owed. */
   const revocations = state.table<{ units: number; owed: number; at: number; recovered: number }>('revocations');
-  /** By order: shares that wait for an administrator's review. */
+  /** Shares that wait for an administrator's review, by the id of their order. */
   const heldShares = state.table<{ inviter: string; invitee: string; amount: number; cancelled?: true }>('held-shares');
   const of = (username: string): Rewards =>
     rewards.get(username) ?? {
@@ -63,7 +63,7 @@ export function createRewards({ state, accounts, clock }: Pick<Cloud, 'state' | 
       const inviter = this.byCode(code);
       if (inviter && inviter.username !== username) rewards.set(username, { ...of(username), invitedBy: inviter.username });
     },
-    /** The inviter's share of a recharge. */
+    /** Gives the inviter their share of a recharge. */
     shareRecharge(account: Account, order: string, paid: number) {
       const inviter = rewards.get(account.username)?.invitedBy;
       const owner = inviter ? accounts.get(inviter) : undefined;

@@ -10,7 +10,7 @@ import { accountNamed, invalid, iso, ownerOf, requireSuper } from './common.ts';
 
 const ROLES: Role[] = ['user', 'studio', 'admin'];
 
-/** Money that came in. An employee's first balance is booked as a funding too, but comes from the studio. */
+/** True if money came in. An employee's first balance is booked as a funding too, but comes from the studio. */
 export const isRecharge = (entry: Entry): boolean =>
   (entry.kind === 'recharge' || entry.kind === 'team_fund') && (entry.parts.cash ?? 0) > 0;
 

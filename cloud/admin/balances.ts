@@ -69,7 +69,7 @@ export const adminBalanceRoutes = (cloud: Cloud): Route[] => {
   }
 
   function fund(call: Call): Json {
-    // Left out of the comparison: a request that is sent again with a confirmation is still the same operation.
+    // Don't compare `confirmPreviousId`: a request that is sent again with a confirmation is still the same operation.
     const { confirmPreviousId, ...asked } = call.body;
     const work = (id: string) => {
       const studio = accountNamed(cloud, call.params.user);

@@ -59,7 +59,7 @@ function createAccounting(cloud: Cloud) {
   const held = (account: Account, source: Source) =>
     unitsOf(accounts.sourcesOf(accounts.walletOf(account)).find(one => one.source === source)?.amount ?? 0);
 
-  /** Newest first. The oldest money is spent first, so what is left of the cash belongs to the newest orders. */
+  /** Returns the paid orders, newest first. The oldest money is spent first, so remaining cash belongs to the newest orders. */
   function ordersOf(account: Account) {
     let left = held(account, 'cash');
     const taken = [...refunds.values()].filter(refund => refund.username === account.username && refund.state !== 'cancelled');

@@ -1,10 +1,9 @@
+/** Breaks, holds and slows down requests and replies, as armed scenarios ask for it. */
 import { WholeResponse } from '../../app/road/whole-response.ts';
 import type { LogEntry } from './log.ts';
 import type { Armed, ScenarioName } from './scenarios.ts';
 
 const CATCH_UP_MS = 20;
-
-/** Breaks, holds and slows down requests and replies, as armed scenarios ask for it. */
 
 type Take = (name: ScenarioName) => Armed | undefined;
 
@@ -18,7 +17,7 @@ const aborted = (signal: AbortSignal) =>
     else signal.addEventListener('abort', () => reject(signal.reason), { once: true });
   });
 
-/** Rejects as soon as the caller aborts the request. The work itself goes on. */
+/** Rejects as soon as the caller aborts the request. The work itself continues. */
 export const unlessAborted = <T>(signal: AbortSignal, work: Promise<T>): Promise<T> => Promise.race([work, aborted(signal)]);
 
 export async function sendReply(

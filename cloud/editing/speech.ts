@@ -1,5 +1,5 @@
-// No model listens. The first notes of a clip that was made here tell which clip it is, and its prompt tells what is said in it.
-// For other sounds, the lines of a small story are placed wherever it is loud enough.
+// Simulates a transcription without a speech model. A clip that was made here is recognised by its first notes, and its prompt
+// says what is spoken in it. For other sounds, the lines of a small story are placed wherever it is loud enough.
 import { Refusal } from '../core/http.ts';
 import { type Cue, hearMelody, melodyOf, spokenIn } from '../media/voice.ts';
 

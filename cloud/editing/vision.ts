@@ -1,5 +1,5 @@
-// No model looks: each frame is reduced to a few colours. A new place begins where they change a lot, a frame of one colour is a
-// suspected defect, and the part with the most change is the highlight.
+// Simulates the analysis of frames without a model: each frame is reduced to a few colours. A new place begins where they change
+// a lot, a frame of one colour is a suspected defect, and the part with the most change is the highlight.
 import { createHash } from 'node:crypto';
 import sharp from 'sharp';
 import { isJson, type Json, listOf, Refusal, text } from '../core/http.ts';

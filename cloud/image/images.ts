@@ -30,7 +30,7 @@ export interface ImageJob {
   failures: { index: number; error: string }[];
   refunded: number;
   deleted: number[];
-  /** The pictures stay until then instead of for a day. */
+  /** When the pictures are removed. Without this value, they are removed after a day. */
   keptUntil?: number;
   refused?: { status: number; error: string; fields: Json };
 }
@@ -156,7 +156,7 @@ export const imageRoutes = (cloud: Cloud): Route[] => {
       billing: { expected, actual: money(expected - refunded), refunded, status: free ? 'free' : charged },
       expiresAt: imageExpiryOf(job),
       deletedIndexes: job.deleted,
-      // Left out until then, because a refund for a failed picture may still change the balance.
+      // Sent only with a finished job: before that, a refund for a failed picture may still change the balance.
       ...(finished ? { credits: accounts.balanceOf(accounts.walletOf(accounts.accounts.get(job.username)!)) } : {}),
     };
   };

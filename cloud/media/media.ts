@@ -14,7 +14,7 @@ export interface MediaFile {
   path: string;
   type: string;
   size: number;
-  /** Also the tag under which it is served. */
+  /** The hash of the content. The file is served with this hash as its tag. */
   sha256: string;
   modified: number;
 }

@@ -17,7 +17,7 @@ interface Publication {
   publishedAt: string;
 }
 
-/** A release that comes out by itself at its time. */
+/** A release that is published automatically at the time `at`. */
 interface Planned {
   kind: ReleaseKind;
   release: object;

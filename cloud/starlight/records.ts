@@ -182,7 +182,7 @@ function board({ clock }: Cloud): RecordGroup {
   };
 }
 
-/** Null for accounts without a sample production, and in a cloud that never had one. */
+/** Returns null for accounts without a sample production, and in a cloud that never had one. */
 export function browserRecords(cloud: Cloud, username: string): BrowserRecords | null {
   if (username !== OWNER || !picturesOf(cloud).length) return null;
   const draft: RecordGroup = {

@@ -18,7 +18,7 @@ import type { Styles } from './styles.ts';
 
 const invalid = (message: string) => new Refusal(400, message, { code: 'invalid_input' });
 
-/** The pages' own rules decide what a valid request is. */
+/** Runs one of the app's own checks, and refuses the request if it fails. */
 function checked<T>(check: () => T): T {
   try {
     return check();
@@ -34,7 +34,7 @@ const knownAssetsOf = (body: Json): { kind: AssetKind; name: string }[] =>
 
 const rewrites = (call: Call): boolean => Boolean(call.scenario('studio.rewrite', { key: raw(call.body.requestId) }));
 
-/** The shots that end within the first `characters` of the text, or in its first half; at least one. */
+/** Returns the shots that end within the first `characters` of the text (by default, half of it), but at least one shot. */
 function firstShots(shots: readonly Shot[], text: string, characters: unknown): Json {
   const limit = Number(characters ?? text.length / 2);
   let covered = 0;
@@ -92,7 +92,7 @@ export function createAnswers(models: Models, styles: Styles) {
   }
 
   return {
-    /** The image page asks without a project, and for any choice of kinds. */
+    /** The image page sends these requests without a project, for any selection of asset kinds. */
     extract(call: Call): Work {
       const { body } = call;
       const kinds = ASSET_KINDS.filter(kind => listOf(body.kinds).includes(kind));

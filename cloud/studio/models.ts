@@ -94,7 +94,7 @@ export function createModels(state: State) {
     };
   }
 
-  /** Undefined means "follow the general choice". An empty key keeps the stored one, but only for the stored address. */
+  /** Returns undefined for "follow the general choice". An empty key keeps the stored key, but only on the same server. */
   function readChoice(form: Json, before: Choice | undefined): Choice | undefined {
     if (form.source === 'inherit') return undefined;
     const modelId = text(form.modelId ?? form.model, 200);

@@ -23,7 +23,7 @@ interface StudioRequestRecord extends Outcome {
   bodyHash: string;
   amount: number;
   createdAt: number;
-  /** The model is at work until then, and the outcome isn't sent yet. */
+  /** Until this time, the model counts as still working, and the outcome isn't sent. */
   readyAt: number;
 }
 

@@ -100,7 +100,7 @@ describe('a request id', () => {
   it.each([
     ['studio.partial', 'split_coverage_incomplete'],
     ['studio.cut-output', 'split_stream_recovery'],
-  ] as const)('gives the shots that were finished before %s', async (scenario, type) => {
+  ] as const)('still gives the finished shots when the scenario %s cuts the answer short', async (scenario, type) => {
     cloud.arm(scenario);
     const { details } = (await storyboard(SPLIT)).body;
     expect(details).toMatchObject({ type, totalCharacters: SCREENPLAY.length });

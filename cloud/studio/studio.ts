@@ -6,7 +6,7 @@ import { createModels, type Models } from './models.ts';
 import { createStudioRequests, type StudioRequests } from './requests.ts';
 import { createStyles, type Styles } from './styles.ts';
 
-/** Development builds ask under the second root for adaptations and styles. */
+/** Development builds send their requests for adaptations and styles to the second root. */
 const ROOTS = ['/api/script-assets', '/api/development-studio/script-assets'];
 
 export interface Studio {

@@ -97,7 +97,7 @@ const LOOKS: Record<string, [scene: string, ...steps: Step[]]> = {
 };
 
 async function paint([scene, ...steps]: [string, ...Step[]]): Promise<string> {
-  // Each step gets the finished picture of the step before: in one pipeline, sharp would choose the order itself.
+  // Each step gets the finished picture of the previous step: in one pipeline, sharp would choose the order itself.
   let bytes = await sharp(sceneFile(scene)).resize(WIDTH, HEIGHT).png({ compressionLevel: 0 }).toBuffer();
   for (const step of steps) bytes = await (await step(sharp(bytes))).png({ compressionLevel: 0, palette: false }).toBuffer();
   return `data:image/jpeg;base64,${(await sharp(bytes).jpeg({ quality: 78 }).toBuffer()).toString('base64')}`;

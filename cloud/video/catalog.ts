@@ -23,10 +23,10 @@ export interface Model extends Omit<VideoModelSettings, 'apiConfigId' | 'callCon
   upscaleIncomplete?: boolean;
   watermark?: { enabled: boolean; profiles: Record<string, Region>; revision: number };
   modelEnabled: boolean;
-  /** Its provider exists and is switched on. */
+  /** True if the model's provider exists and is switched on. */
   apiEnabled: boolean;
   archived: boolean;
-  /** How often it was switched on or off, archived or restored. */
+  /** How often the model was switched on or off, archived or restored. */
   switches?: number;
   order: number;
 }

@@ -43,7 +43,7 @@ export function createDeliveries(cloud: Pick<Cloud, 'tasks' | 'media' | 'clock' 
   return {
     upscaleStatus,
     file,
-    /** `{id}` or `{id}-upscale-{n}`. */
+    /** Finds a video by its task's id, or one of its upscaled attempts by `{id}-upscale-{n}`. */
     find(id: string): Delivery | undefined {
       const [, source = id, attempt] = /^(.+)-upscale-([1-9]\d{0,8})$/.exec(id) ?? [];
       const task = tasks.tasks.get(source);

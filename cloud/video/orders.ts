@@ -18,7 +18,7 @@ export interface Order {
   submitted?: string[];
 }
 
-/** What a request asks for, checked against the catalog before anything is paid. */
+/** Reads the order from a request, and checks it against the catalog before anything is paid. */
 export function readOrder(cloud: Cloud, body: Json): Order {
   const refuse = (error: string, code: string, more: Json = {}) => new Refusal(400, error, { code, ...NOTHING_SENT, ...more });
   const id = text(body.model ?? body.model_id ?? body.modelId, 200);
@@ -63,7 +63,7 @@ export function readOrder(cloud: Cloud, body: Json): Order {
   return { model, tier, prompt, ratio, duration, references, ...(submitted.length ? { submitted } : {}) };
 }
 
-/** What a request asks for, without the addresses of its references: those change when a retry uploads them again. */
+/** Returns a hash of the order. The addresses of its references don't count, because a retry uploads them again. */
 export function fingerprint(body: Json): string {
   const { model, input, parameters, duration, ratio, resolution } = body;
   const asked = [model, isJson(input) ? input.prompt : '', parameters ?? [resolution, ratio, duration]];

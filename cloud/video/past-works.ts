@@ -20,7 +20,7 @@ export interface Work {
   failure?: string;
   project?: string;
   references?: Reference[];
-  /** The task's id, where something else names it. */
+  /** The task's id, if other sample data refers to this task. */
   id?: string;
 }
 

@@ -21,7 +21,7 @@ export interface VideoTask {
   /** Tells whether a repeated key came with the same request. */
   fingerprint: string;
   source: 'web' | 'api';
-  /** The key of the public interface whose quota it counts against. */
+  /** The API key whose quota this task counts against. */
   apiKeyId?: string;
   /** It was submitted from the desktop program. */
   desktop?: boolean;
@@ -46,15 +46,15 @@ export interface VideoTask {
   /** The result exists and is being prepared for delivery. */
   preparedAt: number;
   endsAt: number;
-  /** The submission is still to be confirmed until then. */
+  /** Until this time, the submission isn't confirmed yet. */
   reconciledAt?: number;
-  /** What the model will say at the end, when it doesn't succeed. */
+  /** The error that the task ends with. Absent if it succeeds. */
   failure?: string;
   /** Set once the failure has been paid back. */
   refundedAt?: number;
   submittedNothing?: true;
   deletedAt?: number;
-  /** An administrator has deleted the record; what its owner deletes stays in the console's list. */
+  /** An administrator has deleted the record. A task that only its owner has deleted stays in the console's list. */
   unlisted?: true;
   /** The result is delivered upscaled: the customer gets this file, not the model's. */
   upscale?: Upscale;
@@ -63,7 +63,7 @@ export interface VideoTask {
   /** Set by scenarios: another take of the same video, and an unusual size of its file. */
   take?: number;
   bytes?: number;
-  /** The result stays until then instead of for a day. */
+  /** The result is kept until this time, instead of for a day. */
   keptUntil?: number;
 }
 
@@ -76,7 +76,7 @@ export interface Upscale {
   status?: string;
 }
 
-/** What became of an idempotency key. */
+/** The outcome of the first request with an idempotency key. */
 export interface Submission {
   taskId?: string;
   /** The refusal a repeated request gets again. */

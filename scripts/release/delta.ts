@@ -17,7 +17,7 @@ const BLOCK = 1024;
 const SHORTEST_COPY = 16 * 1024;
 
 const FACTOR = 0x01000193;
-/** The factor with which the byte that leaves the block went into the block's sum. */
+/** In the rolling sum of a block, the byte that leaves the block has been multiplied by this. */
 const OLDEST_BYTE_FACTOR = Array.from({ length: BLOCK }).reduce<number>(power => Math.imul(power, FACTOR), 1);
 
 /** A part that both installers have, and its position in each. */

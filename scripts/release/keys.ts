@@ -1,4 +1,4 @@
-/** The key that releases are signed with. It lies in a file outside the repository; programs carry only its public half. */
+/** The key that releases are signed with. It is stored in a file outside the repository; programs carry only its public half. */
 import { createPrivateKey, createPublicKey, generateKeyPairSync, type KeyObject, sign } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import type { ReleaseSignature } from '../../app/rules/releases.ts';
@@ -20,7 +20,7 @@ export function signer(key: KeyObject, issuedAt = Date.now()): Signer {
   };
 }
 
-/** The signer whose key lies in the file that DAVEDU_SIGNING_KEY names. */
+/** Returns the signer with the key from the file that DAVEDU_SIGNING_KEY names. */
 export function readSigner(): Signer {
   const file = process.env['DAVEDU_SIGNING_KEY'];
   if (!file) {
@@ -36,7 +36,10 @@ export function readSigner(): Signer {
   return found;
 }
 
-/** Never replaces a file: with a lost key, no installed program can be updated any more. */
+/**
+ * Writes a new signing key to a file, and returns the public half. An existing file is never replaced: if the old key were lost,
+ * no installed program could be updated any more.
+ */
 export function makeKey(file: string): string {
   const { privateKey } = generateKeyPairSync('ed25519');
   writeFileSync(file, privateKey.export({ type: 'pkcs8', format: 'pem' }), { mode: 0o600, flag: 'wx' });

@@ -17,7 +17,7 @@ export interface InstalledPackage {
   native: boolean;
 }
 
-/** The locked packages for another system than this one, in a folder of their own; gives that folder. */
+/** Installs the locked packages for another system in a separate folder, and returns that folder. */
 export async function fetchLocked(
   name: string,
   system: { platform: string; arch: string },
@@ -30,7 +30,7 @@ export async function fetchLocked(
   });
 }
 
-/** The named packages and all their dependencies that are installed. Those that only other systems need are not. */
+/** Returns the named packages and all their installed dependencies. Dependencies for other systems aren't installed. */
 export function withDependencies(modules: string, names: readonly string[]): InstalledPackage[] {
   const found = new Map<string, InstalledPackage>();
   const locate = (name: string, from: string): string | undefined => {

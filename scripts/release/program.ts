@@ -83,7 +83,7 @@ export async function makeProgram({ folder, system, version, key, change }: Prog
       // A downloaded file may lack the right to be run.
       await chmod(join(code, ffmpeg), 0o755);
     }
-    // With a supplied build the program never runs the package's old one.
+    // If an FFmpeg build is supplied, the program never runs the old one from the package.
     const packages = (await neededPackages(code)).filter(name => !(suppliesFfmpeg && name === '@ffmpeg-installer/ffmpeg'));
 
     const isHere = system.platform === process.platform && system.arch === process.arch;

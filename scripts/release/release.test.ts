@@ -31,7 +31,7 @@ it.each<[string, Buffer, number]>([
   ['changed in more places than requests are allowed', change(200), 2 << 20],
   ['wholly new', randomBytes(50_000), 50_000],
   ['tiny', Buffer.from('x'), 1],
-])('finds what to fetch of an installer that is %s', (_what, next, most) => {
+])('finds what to download for an installer that is %s', (_what, next, most) => {
   const { made, ranges, fetched } = rebuild(base, next, findOperations(base, next));
   expect(made.equals(next)).toBe(true);
   expect(ranges).toBeLessThanOrEqual(128);

@@ -24,7 +24,10 @@ export default (async track => {
   ];
   // With NODE_EXTRA_CA_CERTS, Node reads all its certificate authorities before it runs any program. So measure without it, too.
   if (process.env['NODE_EXTRA_CA_CERTS']) {
-    starts.push(['the same without NODE_EXTRA_CA_CERTS', () => track.openProgram('server', { NODE_EXTRA_CA_CERTS: undefined })]);
+    starts.push([
+      'start to first paint, without NODE_EXTRA_CA_CERTS',
+      () => track.openProgram('server', { NODE_EXTRA_CA_CERTS: undefined }),
+    ]);
   }
   const sides = [track.openBare, ...starts.map(([, open]) => open)].map(open => ({ open, times: [] as number[] }));
   for (let turn = 0; turn < 22; turn++) for (const { open, times } of sides) times.push(await firstPaint(open));

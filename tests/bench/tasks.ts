@@ -3,7 +3,7 @@ import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
 import type { Measurement } from '../bench.ts';
 import { median, round } from '../bench-windows.ts';
 
-/** The sample account's videos. */
+/** How many videos the sample account `heavy` has. */
 const CARDS = 2000;
 
 export default (async track => {

@@ -151,7 +151,7 @@ const MOMENTS = {
   'restart: the installation has just been allowed': atDisk('after', 'write', /\.commit$/, crash),
 };
 
-/** Kills the program during updates. It must install only what it has allowed, and the next start must open a whole version. */
+/** Kills the program during updates. Only updates that it has allowed may be installed, and it must always start again. */
 async function killDuringUpdates(traveller: Traveller, place: string): Promise<void> {
   const [installed, releases] = [join(place, '应用 程序'), join(place, 'releases')];
   installProgram(installed, '1.3.0');
@@ -181,7 +181,7 @@ async function killDuringUpdates(traveller: Traveller, place: string): Promise<v
     async check(round) {
       const { version } = await app.page.evaluate(() => window.DaveduClientRelease!.info());
       assert.equal(version, allowed.at(-1) ?? '1.3.0');
-      // Don't check for updates here: the download must continue by itself.
+      // Don't check for updates here: the download must continue automatically.
       if (version !== versionOf(round)) await until(() => isReady(versionOf(round), 'info'));
       assert.deepEqual(installations(installed), allowed);
     },

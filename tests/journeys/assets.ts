@@ -33,7 +33,7 @@ export default {
     assert.deepEqual((await change('trash')).body.deleted, ['lamp']);
     assert.deepEqual(readdirSync(pictures), []);
     assert.ok(existsSync(join(app.home, '.local/share/Trash/files')));
-    tell('without the draft it went to the trash');
+    tell('once no draft used the picture, it went to the trash');
   },
 } satisfies Journey;
 

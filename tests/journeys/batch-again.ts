@@ -80,7 +80,7 @@ export default {
     await says(page, '#batchSummary', '3 个完成');
     await app.until(() => videosOnDisk(app).length === 3);
     assert.deepEqual(prompts(app), [...SHOTS, ...SHOTS]);
-    tell('they were made again only after the user had seen the price, and not on the backup model');
+    tell('the videos were made again only after the user had seen the price, and not on the backup model');
 
     await upload(app, page, CORRECTED, true);
     await press(page, '#batchStart');

@@ -64,7 +64,7 @@ export default {
     await press(before, '#batchStart');
     await says(before, '#batchShotNote', '第 2 镜');
     await says(before, '#batchSummary', '3 个分镜 · 1 个就绪');
-    tell('the first shot was sent again from its card, with the panel closed; the workbench went on with the second');
+    tell('the first shot was sent again from its card, with the panel closed; the workbench continued with the second');
     await app.quit();
     await app.start();
 

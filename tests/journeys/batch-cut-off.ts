@@ -1,11 +1,11 @@
-// A batch whose page is reloaded, cut off from the cloud or signed out pays for each shot once, and goes on only when it is told to.
+// A batch whose page is reloaded, cut off from the cloud or signed out pays for each shot once, and continues only on request.
 import { createProjectWithAssets, orders, POST } from '../batch-page.ts';
 import { Runs } from '../batch-runs.ts';
 import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 import { startKills } from '../kills/index.ts';
 
-/** What ends or cuts off a running batch while the program goes on. */
+/** What ends or cuts off a running batch while the program keeps running. */
 const INTERRUPTIONS: Record<string, (app: App, runs: Runs) => Promise<unknown>> = {
   reloaded: app => app.reload(),
   async 'cut off'(app, runs) {
@@ -22,7 +22,7 @@ const INTERRUPTIONS: Record<string, (app: App, runs: Runs) => Promise<unknown>> 
 };
 
 export default {
-  title: 'A batch that is reloaded, cut off or signed out pays for each shot once, and goes on only when it is told to',
+  title: 'A batch that is reloaded, cut off or signed out pays for each shot once, and continues only when the user says so',
   async run(traveller) {
     const kills = await startKills(traveller, { as: 'demo' });
     const { app } = kills;

@@ -72,7 +72,7 @@ export default {
     await says(embedded, '#batchNotice', '已导入 3 镜');
     assert.deepEqual(await archives(embedded), [`davedu-batch-v1:demo:${PROJECT.id}:archive:${id}`]);
     assert.equal(orders(app).length, 3);
-    tell('a second hand-over was taken once the batch was over; nothing started by itself');
+    tell('once the batch was over, a second hand-over was accepted; nothing started automatically');
 
     await enterProject(app);
     await openPanel(workspace);
@@ -120,6 +120,6 @@ export default {
     await says(last, '#batchSummary', '1 个分镜');
     await last.waitForSelector('#batchReceive', { hidden: true });
     assert.equal((await archives(last)).length, 1);
-    tell('a storyboard from the inbox outlasted a reload, and could be received after it was declined; one archive copy remains');
+    tell('a storyboard in the inbox was still there after a reload and after the user declined it; one archive copy remains');
   },
 } satisfies Journey;

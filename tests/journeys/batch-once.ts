@@ -1,4 +1,4 @@
-// Kills the program at several moments of a batch. Each shot must be paid for once, and the batch must not go on by itself.
+// Kills the program at several moments of a batch. Each shot must be paid for once, and the batch may only continue on request.
 import assert from 'node:assert/strict';
 import { databases } from '../../app/rules/databases.ts';
 import type { Armed } from '../../cloud/core/scenarios.ts';
@@ -20,7 +20,7 @@ const MOMENTS = {
 };
 
 export default {
-  title: 'After a kill, a batch pays for each shot once and goes on only when the user says so',
+  title: 'After a kill, a batch pays for each shot once and continues only when the user says so',
   async run(traveller) {
     const kills = await startKills(traveller, { as: 'demo' });
     const { app } = kills;

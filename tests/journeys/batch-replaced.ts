@@ -35,7 +35,7 @@ async function runHalfWay(app: App, page: Frame): Promise<() => Promise<unknown>
   return goOn;
 }
 
-/** Lets the first shot fail when the page is in view again. The page must not order anything by itself. */
+/** Lets the first shot fail when the page is in view again. The page must not order anything automatically. */
 async function ordersNothing(app: App, page: Frame, goOn: () => Promise<unknown>): Promise<void> {
   const { tasks } = app.cloud.inside;
   const before = orders(app).length;

@@ -26,7 +26,7 @@ async function run(page: Frame, button: string, shot: number): Promise<void> {
   await chooseModel(page, 'yunjing-2-pro', '720p', 5);
 }
 
-/** Holds back the page's orders, as a slow connection would. Returns a wait for the first order, and the release of all. */
+/** Holds back the page's orders, as a slow connection would. Returns two functions: one waits for an order, one releases all. */
 async function holdOrders(page: Frame): Promise<[orderStands: () => Promise<unknown>, letOrdersGo: () => Promise<void>]> {
   await page.evaluate(() => {
     const { fetch } = window;
@@ -124,6 +124,6 @@ export default {
     await openScript(app, PROJECT.id);
     await app.cloud.log.quiet(3_000, POST);
     assert.deepEqual(paid(app), ['1', '2', '3']);
-    tell('while the workbench stored the last shot, the video page went on with the run, and three videos were paid for');
+    tell('while the workbench stored the last shot, the video page continued the run, and three videos were paid for');
   },
 } satisfies Journey;

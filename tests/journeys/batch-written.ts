@@ -28,7 +28,7 @@ async function writeOverShot(app: App, page: Frame, text: string): Promise<void>
 }
 
 export default {
-  title: 'A shot that was changed in the composer is sent as it was written, also after a change of project and as a retry',
+  title: 'A shot that was changed in the composer is sent as it was written, even after a change of project or in a retry',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     await createProjectWithAssets(app);

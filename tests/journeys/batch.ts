@@ -154,7 +154,7 @@ export default {
     await press(page, '#batchMinimize');
     await press(page, '#generateBtn');
     await app.until(() => orders(app).length === 1);
-    tell('typing into the shown shot paused the run; it went on from the composer, with the panel collapsed');
+    tell('typing into the shown shot paused the run; it continued from the composer, with the panel collapsed');
 
     app.cloud.arm('video.fail', { match: POST, atOnce: true });
     await sendsNothingWhileHidden(
@@ -165,7 +165,7 @@ export default {
     );
     await app.until(() => orders(app).length >= 2);
     await staysMinimised(app, page);
-    tell('nothing was sent while another page was shown; in a minimised window the run went on');
+    tell('nothing was sent while another page was shown; in a minimised window the run continued');
 
     await says(page, '.batch-dock', '已完成 4/24');
     const sent = orders(app).map(({ model, input }) => [model, input.prompt, input.media?.map(({ name }) => name).join()]);

@@ -52,6 +52,6 @@ export default {
     await openScript(app, PROJECT.id);
     await resubmit(app, embedded, 2);
     assert.equal(orders(app).length, 4);
-    tell('and the other way round');
+    tell('the second prompt was changed on the video page; 重新提交 in the script workbench then ordered nothing');
   },
 } satisfies Journey;

@@ -51,7 +51,7 @@ async function assertNoKeyIn(page: Frame): Promise<void> {
       sessionStorage,
     ]),
   );
-  assert(!held.includes(SECRET), 'a key stands in the page or its stores');
+  assert(!held.includes(SECRET), 'a key is in the page or its storage');
 }
 
 async function sellModel(app: App, page: Frame): Promise<void> {

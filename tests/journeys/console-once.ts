@@ -20,7 +20,7 @@ import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 
 interface Round {
-  /** Written into the note of what this round books. */
+  /** The note under which this round's money is booked. */
   note: string;
   amount: number;
   /** Lets the next POST to the path fail, before or after the cloud has booked it. */
@@ -199,7 +199,7 @@ export default {
         const [name, play] = cases[round % cases.length]!;
         const turn = Math.floor(round / cases.length);
         const lose = (cloud: SimulatedCloud, path: RegExp) => {
-          // A browser sends a request again by itself when a used connection closes without a byte.
+          // A browser automatically sends a request again when a used connection closes without a byte.
           const losses =
             cloud === app.cloud ? (['drop-after', 'drop-before', 'cut-body'] as const) : (['cut-body', 'burst'] as const);
           cloud.arm(losses[turn % losses.length]!, { match: { method: 'POST', path } });

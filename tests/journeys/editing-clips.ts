@@ -74,7 +74,7 @@ function checkEpisode(path: string, first: number, clips: Clip[], seconds: numbe
   return `${pictureSeconds.toFixed(2)} s of ${seconds.toFixed(2)}; sound/subtitle in ms: ${late.join(', ')}`;
 }
 
-/** Keeps every processor at work until it is told to stop. */
+/** Keeps every processor busy. Returns a function that ends this. */
 function keepBusy(): () => void {
   const workers = Array.from({ length: availableParallelism() }, () => spawn(process.execPath, ['-e', 'for (;;);']));
   return () => {

@@ -52,7 +52,7 @@ function checkEpisode(path: string, index: 0 | 1): void {
       throw new BadTiming(`clip ${clip} has lost its sound`);
   }
 
-  // The music's pitch tells the time in the project. In the second episode the music must go on where the first one ended.
+  // The music's pitch tells the time in the project. In the second episode the music must continue where the first one ended.
   const musicTime = (episode.pitchAt(2, 1400, 2400) - 1500) / 100;
   assertNear(musicTime, index * EPISODE_SECONDS + 2, 'the music’s time', SLACK);
 

@@ -1,4 +1,4 @@
-// One paid video, as a user makes it who has just installed the program.
+// Makes one paid video, as a user does who has just installed the program.
 import assert from 'node:assert/strict';
 import { createClock } from '../../cloud/core/clock.ts';
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';

@@ -12,7 +12,7 @@ const CHOOSER = '选择剪映草稿目录';
 const CHUNK = 4 * 1024 * 1024;
 const UUID = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g;
 
-/** Both documents as text. Placeholders stand for what differs between drafts, and always the same one for the same id. */
+/** Both documents as text. Values that differ between drafts become placeholders; the same id always gets the same one. */
 function documentsOf(folder: string, began: number): string {
   const [content, meta] = ['draft_content.json', 'draft_meta_info.json'].map(file =>
     JSON.parse(readFileSync(join(folder, file), 'utf8')),

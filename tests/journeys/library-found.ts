@@ -1,4 +1,4 @@
-// The default library after the user has renamed or moved it, also while the program runs.
+// The user renames or moves the default library, sometimes while the program is running.
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, realpathSync, renameSync, writeFileSync } from 'node:fs';
@@ -48,7 +48,7 @@ export default {
     assert.equal(await rootOf(app), library);
     await saveVideo(app, library);
     assert.ok(!readdirSync(home).includes('Desktop'));
-    tell('the system moved the desktop: the library opened there, and the next video landed beside the first');
+    tell('the system moved the desktop: the library opened there, and the next video was saved beside the first');
 
     await checkWithoutLibrary(app, join(desktop, LIBRARY_FOLDER));
     tell("while the library's folder was missing, it could not be moved or opened, and another account put nothing in its place");
@@ -80,7 +80,7 @@ export default {
     await app.start();
     assert.deepEqual([await rootOf(app), questions().length], [join(desktop, '我的作品', inner), 3]);
     await saveVideo(app, join(desktop, '我的作品'));
-    tell('the renamed folder was chosen: a day later it opened by itself, and the next video landed there');
+    tell('the renamed folder was chosen: a day later it opened automatically, and the next video was saved there');
   },
 } satisfies Journey;
 

@@ -9,7 +9,7 @@ import type { Journey, Traveller } from '../journey.ts';
 const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 
 export default {
-  title: 'Projects, assets and downloads lie in the user’s own folders',
+  title: 'Projects, assets and downloads are stored in the user’s own folders',
   async run(traveller) {
     const app = await traveller.start({ as: 'demo' });
     const folder = await makesProject(app, traveller);
@@ -59,7 +59,7 @@ async function publishesReference(app: App, { tell }: Traveller) {
   tell('a generation got an uploaded copy of the asset; the project’s name was not sent');
 }
 
-/** Made on another device, so that only the cloud has it. */
+/** Makes a video on another device, so that only the cloud has it. Returns its path. */
 async function videoElsewhere(app: App): Promise<string> {
   const elsewhere = await client(app.cloud, 'demo');
   const order = {
@@ -77,7 +77,7 @@ async function downloads(app: App, { tell }: Traveller) {
   const target = join(app.home, '片子');
   mkdirSync(target);
   const press = (label: string) => page.locator(`#desktopDownloadNotice ::-p-text(${label})`).click();
-  /** Waits for a notice and focuses its first button at once. Without the focus, a notice of success closes by itself. */
+  /** Waits for a notice and focuses its first button at once. Without the focus, a notice of success closes automatically. */
   const says = (text: string) =>
     page.waitForFunction(
       text => {
@@ -108,7 +108,7 @@ async function downloads(app: App, { tell }: Traveller) {
   // The file manager is asked to select exactly this file.
   const marked = pathToFileURL(join(target, '灯笼 (1).png')).href;
   await app.until(() => readFileSync(join(app.desktop.path, 'calls.jsonl'), 'utf8').includes(marked));
-  tell(`two downloads lie side by side: ${readdirSync(target).join(', ')}`);
+  tell(`two downloads of the same file have their own names: ${readdirSync(target).join(', ')}`);
 
   const video = await videoElsewhere(app);
   const state = () =>

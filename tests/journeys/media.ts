@@ -125,7 +125,7 @@ export default {
       assert.equal(page.workers().length, 1);
       await test(page => page.clear());
       assert.equal(await test(page => page.ending), '登录状态已改变');
-      // The browser lets a busy worker finish its step before it takes it away.
+      // The browser removes a busy worker only after the worker has finished its step.
       for (let wait = 0; page.workers().length && wait < 1000; wait++) await new Promise(resolve => setTimeout(resolve, 100));
       assert.equal(page.workers().length, 0);
 

@@ -1,4 +1,4 @@
-// Sixty shots run overnight, while the connection breaks, the session ends and the user goes on working on the same page.
+// Sixty shots run overnight, while the connection breaks, the session ends and the user keeps working on the same page.
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -59,7 +59,7 @@ async function addPicture(app: App, asset: object, file: Buffer): Promise<void> 
   assert.equal(status, 200, JSON.stringify(body));
 }
 
-/** Each shot is shown for two seconds. Counts them in the program's time, which jumps ahead while nothing is under way. */
+/** Each shot is shown for two seconds. This measures them in the program's time, which jumps ahead while nothing is under way. */
 const showByProgramTime = (page: Frame) =>
   page.evaluate(() => {
     performance.now = () => Date.now();
@@ -154,7 +154,7 @@ export default {
       app.unreachable = false;
       await reach(count + 2);
     }
-    traveller.tell('the connection broke twice, and the run went on by itself');
+    traveller.tell('the connection broke twice, and the run continued automatically');
 
     await addPicture(
       app,

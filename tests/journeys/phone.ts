@@ -1,4 +1,4 @@
-// The console in a phone's browser, worked by touch.
+// Uses the console in a phone's browser by touch.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import { money } from '../../app/rules/prices.ts';

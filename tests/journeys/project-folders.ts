@@ -54,7 +54,7 @@ export default {
     renameSync(at('river'), at('第一季'));
     await app.start();
     await findsAll(app);
-    tell('renamed while the program was closed: its works were found');
+    tell('a project’s folder was renamed while the program was closed: its works were found');
 
     renameSync(at('第一季'), at('第二季'));
     await app.page.evaluate(() => window.DaveduProjectFolders?.open('river'));
@@ -63,7 +63,7 @@ export default {
     renameSync(at('第二季'), at('定稿'));
     app.cloud.clock.advance(600_000);
     await app.until(() => videosIn(at('定稿')).length === 2);
-    tell('renamed while the program was open, and again while a video was being made: it opened, and the video was saved there');
+    tell('the folder was renamed while the program was open, and while a video was being made: the video was saved there');
 
     await makeProject(app, 'stream', 'river');
     renameSync(at('hill'), at('山'));
@@ -86,7 +86,7 @@ export default {
     app.desktop.answer('选择素材库的位置', films);
     await app.start();
     await orderVideosInto(app, moved, { river: '终稿' });
-    tell('library and project renamed together: both were found');
+    tell('the library and a project’s folder were renamed together: both were found');
 
     await app.quit();
     const other = await start(options());
@@ -97,9 +97,7 @@ export default {
     renameSync(join(brought, '山'), join(brought, '远山'));
     await other.start();
     await orderVideosInto(other, brought, { river: '终稿', hill: '远山' });
-    tell(
-      'put in place of the library on a computer with another home folder: all works were found, and new ones were saved there',
-    );
+    tell('the library was moved to a computer with another home folder: all works were found, and new ones were saved there');
 
     writeFileSync(join(brought, '素材索引.json'), '');
     await other.reload();

@@ -49,7 +49,7 @@ export default {
       await says(page, '#rewardsRechargeDialog', '你当前暂无符合条件的充值记录');
       assert.equal(accounts.balanceOf('demo'), 504);
       await closeDialog();
-      tell('one gift a day, also with a lost reply, and none 72 hours after the last recharge');
+      tell('there was one gift a day, even after a lost reply, and none once the last recharge was more than 72 hours ago');
 
       page = await inDialog('invite');
       await says(page, '#rewardsInvites', '已邀请 0 位好友');

@@ -32,7 +32,7 @@ export default {
       const { body } = await app.request('GET', '/api/desktop-storage/status');
       return body.count === 25;
     });
-    tell('script, conversation and gallery are there; the library and the new pictures lie in the project folder');
+    tell('script, conversation and gallery are there; the library and the new pictures are in the project folder');
 
     const editing = await app.open('/auto-edit/materials');
     await editing.waitForSelector('#autoEditFiles:enabled');

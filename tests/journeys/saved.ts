@@ -8,7 +8,7 @@ import type { Journey } from '../journey.ts';
 const sha256 = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
 
 export default {
-  title: 'A finished video lands in its project, under its number and to the last byte',
+  title: 'A finished video is saved in its project under its number, complete to the last byte',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const { body } = await app.request('POST', '/api/library/projects', { id: 'tea-house', name: '临江客栈' });
@@ -44,7 +44,7 @@ export default {
 
     await arrived(await order('12'), '12.mp4');
     await arrived(await order('12'), '12-2.mp4');
-    tell('two works of task 12 came without a page asking, as 12.mp4 and 12-2.mp4; the cloud has their receipts');
+    tell('two works of task 12 were saved while no page asked for them, as 12.mp4 and 12-2.mp4; the cloud has their receipts');
     await app.open('/?project=tea-house#generate');
     await app.reload();
     const page = await app.frame('video');

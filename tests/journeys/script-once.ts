@@ -85,7 +85,7 @@ const MOMENTS: Record<string, Moment | Moment[]> = {
   'the answer is being stored': atStoreWrite('before', NEW_ANSWER),
   'the answer has begun': atRequest('during', SENT),
   'the cloud has taken it': atRequest('after', SENT),
-  'taken, and again in the re-reading': [atRequest('after', SENT), atRequest('after', REREAD)],
+  'the cloud has taken it, and then sent the answer again': [atRequest('after', SENT), atRequest('after', REREAD)],
   'the cloud has taken one of several descriptions': atRequest('after', SENT),
 };
 const CUTS = ['drop-after', 'cut-body', 'drop-before'] as const;

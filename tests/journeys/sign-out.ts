@@ -70,7 +70,7 @@ async function startWork(app: App): Promise<void> {
 }
 
 export default {
-  title: 'With every page open and work under way, the next account sees, sends and receives nothing of the one before',
+  title: 'With every page open and work under way, the next account sees, sends and receives nothing of the previous one',
   async run({ start, tell }) {
     const app = await start({ as: 'demo', cloud: { clock: createClock({ speed: 0.1 }), pace: 'staged' } });
     const { log } = app.cloud;

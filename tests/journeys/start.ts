@@ -79,12 +79,12 @@ async function strangersStayOutside(app: App, { tell }: Traveller) {
   assert.equal((await app.request('GET', '/auth/me')).status, 200);
 
   const files = readdirSync(app.userData, { withFileTypes: true }).filter(file => file.isFile());
-  // A machine with `secret-tool` but no key ring keeps it under a longer name.
+  // A machine with `secret-tool` but no key ring keeps the session under a longer name.
   const session = files.find(file => file.name.startsWith('session'));
   assert.ok(session, 'the session is written as soon as somebody has signed in');
   assert.equal(statSync(join(app.userData, session.name)).mode & 0o077, 0);
   assert.doesNotMatch(readFileSync(join(app.userData, session.name), 'utf8'), /cookie|demo|session/i);
-  tell('the proxy refused another program and went on working; the stored session is encrypted and only its owner can read it');
+  tell('the proxy refused another program and kept working; the stored session is encrypted and only its owner can read it');
 }
 
 /** The browser's processes whose command line holds a text. */
@@ -123,7 +123,7 @@ async function survivesTheCrash(app: App, { tell }: Traveller) {
   await crash(app);
   await app.reattach();
   assert.equal(await app.page.evaluate(() => document.body.hasAttribute('data-workspace-host')), true);
-  tell('the page crashed and came back by itself');
+  tell('the page crashed and was automatically loaded again');
 
   // A new network process doesn't know the proxy's credential. The program must give it again.
   const [network] = browserProcesses(app, 'network.mojom.NetworkService');
@@ -135,7 +135,7 @@ async function survivesTheCrash(app: App, { tell }: Traveller) {
       () => false,
     ),
   );
-  tell("the browser's network process was killed, and requests went on");
+  tell("the browser's network process was killed, and requests still worked afterwards");
 }
 
 async function letsGoOfHungPages(app: App, { tell }: Traveller) {
@@ -196,7 +196,7 @@ async function opensLate(app: App, { tell }: Traveller) {
   await started;
   rmSync(settings);
   await app.page.waitForSelector('body[data-workspace-host]');
-  tell('the browser had given up its first page before the program was ready, and the workspace opened all the same');
+  tell('the browser had given up its first page before the program was ready, and the workspace opened anyway');
 }
 
 async function saysWhyTheCloudIsAway(app: App, { tell }: Traveller) {
@@ -226,7 +226,7 @@ async function refusesWrongOrigins({ start, tell }: Traveller) {
     assert.equal(app.desktop.asked()[0]?.title, '桌面版启动失败');
     assert.deepEqual(browserProcesses(app, ''), []);
   }
-  tell('three wrong cloud origins: "云端配置必须是 HTTPS origin", and no window');
+  tell('three wrong cloud origins were refused with "云端配置必须是 HTTPS origin", and no window opened');
 }
 
 /** Runs the installed browser, but reports a version that is too old. */

@@ -140,6 +140,6 @@ export default {
     await versions(3);
     await finished(2);
     assert.deepEqual(await ids(), left);
-    tell('after a restart the same cards stand in the same order');
+    tell('after a restart the same cards are there in the same order');
   },
 } satisfies Journey;

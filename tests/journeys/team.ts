@@ -19,7 +19,7 @@ const RANDOM_FAULTS: Fault[] = ['drop-before', 'drop-after', 'signed-out'];
 const below = (count: number) => Math.floor(Math.random() * count);
 
 export default {
-  title: 'A team: employees are made, get and return balance exactly once, and see only their own',
+  title: 'Employees of a team are created, get and return balance exactly once, and see only their own data',
   rounds: 10,
   async run({ start, tell, times }) {
     const app = await start({ as: 'studio' });
@@ -38,7 +38,7 @@ export default {
     await page.waitForSelector(row('cut11'));
     await press(page, '#teamCreate > summary');
 
-    /** Presses, waits for the send and its answer, and tells whether the operation is still pending. */
+    /** Presses a button and waits for the cloud's answer. Returns true if the operation is still pending. */
     const send = async (button: string) => {
       const sent = app.cloud.log.find(CREDITS).length;
       await page.waitForSelector(`${button}:enabled`);

@@ -37,7 +37,7 @@ const inField = (field: string) => ({
 
 /** The board with the typed text. Without a board, the canvas opens with the list of boards. */
 let board = '';
-/** Pages that save by themselves what is typed, a little later or when they are asked. */
+/** Pages that save typed text automatically, either after a moment or when the program asks them to. */
 const SAVING_PAGES: Record<string, Work> = {
   video: { open: openVideo, ...inField('#editor'), type: page => page.locator('#editor').fill(TYPED) },
   image: { open: app => openImages(app, PROJECT), ...inField('#imagePrompt') },
@@ -180,7 +180,7 @@ async function update({ start, tell }: Traveller, installed: string, releases: s
   await press(host, '#clientNativeUpdateDialog button', '放弃未保存内容并更新');
   await press(host, '#clientNativeUpdateDialog button', '确认放弃并更新');
   await app.until(async () => (await app.request('POST', '/api/probe')).status === 409);
-  // The user can't press the button any more, but a page may order by itself.
+  // The user can't press the button any more, but a page may order automatically.
   await video.$eval('#generateBtn', button => (button as HTMLElement).click());
   await shows(video, '#taskList', '正在准备重启更新，请稍后再操作。');
   await video.waitForSelector('#generateBtn[aria-busy="false"]');

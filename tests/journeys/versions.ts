@@ -34,7 +34,7 @@ export default {
     tell('the second was chosen as the main video');
     page = await openProject(app);
     await lists(page, '#taskList header > :is(b, .task-main)', ['#1-2', '主视频']);
-    tell('it still is after a reload');
+    tell('after a reload it was still the main video');
 
     await press(page, '.task-versions');
     await pressNamed(page, version(3), '删除');

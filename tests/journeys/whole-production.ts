@@ -122,7 +122,7 @@ async function makeVideos(app: App, page: Frame, { press, type }: Steps): Promis
   return runner;
 }
 
-/** What the file manager was asked to show. */
+/** Returns the folder that the file manager was asked to show. */
 function shownFolder(app: App): string {
   const calls = readFileSync(join(app.desktop.path, 'calls.jsonl'), 'utf8');
   const [address = ''] = /file:\/\/[^'"\\\]]+/.exec(calls) ?? [];

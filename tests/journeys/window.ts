@@ -88,7 +88,7 @@ async function linksLeaveByTheBrowser(app: App, { tell }: Traveller) {
     const frame = Object.assign(document.createElement('iframe'), { id: 'foreign', src: 'https://elsewhere.example/frame' });
     document.body.append(frame);
   });
-  // The page's guards don't stop a form from opening a window. The program must close that window at once.
+  // The page's own scripts don't stop a form from opening a window. The program must close that window at once.
   const windows = await app.browser.target().createCDPSession();
   let closed = false;
   windows.on('Target.targetDestroyed', () => (closed = true));
@@ -232,7 +232,7 @@ async function everyDocumentLeadsBack(app: App, { tell }: Traveller) {
   assert.deepEqual([...missing], ['/no-such-page is missing.']);
   tell('from an error document and from a reply of the cloud, Escape, F5 and the close button led back');
 
-  // As a middle click on a link of the rail does.
+  // Do what a middle click on a link of the rail does.
   await follow(app, { href: '#elsewhere', target: '_blank' });
   await app.page.waitForFunction(() => location.hash === '#elsewhere');
   await app.request('GET', '/auth/me');

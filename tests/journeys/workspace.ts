@@ -46,7 +46,7 @@ export default {
       const before = polls(address);
       while (polls(address) < before + 2) await pause(20);
     }
-    tell(`${frames.size} pages, shown twenty times: every draft is there, every poll goes on`);
+    tell(`${frames.size} pages were shown twenty times: every draft is still there, and every poll continues`);
 
     await show('/chat?project=b');
     for (let step = 1; step <= 5; step++)
@@ -75,6 +75,6 @@ export default {
     assert.deepEqual(left, ['video']);
     for (const address of ADDRESSES)
       assert.equal(await page.evaluate(key => localStorage.getItem(key), `ended ${address}`), 'yes');
-    tell('signing out ended every page, also the one that wanted to ask first');
+    tell('signing out ended every page, even the one that wanted to ask first');
   },
 } satisfies Journey;

@@ -14,7 +14,7 @@ export { atDisk, atRequest, atState, atStoreWrite, type Moment, type StoreMatch 
 export { filesBelow } from './power-cut.ts';
 
 export interface Round {
-  /** From 1 on. */
+  /** Counts from 1. */
   number: number;
   moment: string;
   /** How many times all moments were played before. */
@@ -22,7 +22,7 @@ export interface Round {
 }
 
 export interface Plan {
-  /** A list is several kills in one round: the later ones meet the program while it recovers from the one before. */
+  /** A list is several kills in one round: each later one happens while the program recovers from the previous one. */
   moments: Record<string, Moment | Moment[]>;
   /** Sets the round up; no kill is aimed yet. */
   prepare?(round: Round): Promise<unknown>;
@@ -46,7 +46,7 @@ export interface Kills {
   now(): number;
 }
 
-/** While a step is held, everything else goes on for this long. Work that wrongly doesn't wait for the step then overtakes it. */
+/** While a step is held, everything else continues for this long. Work that should wait, but doesn't, then overtakes the step. */
 const OVERTAKE_MS = 250;
 const MOMENT_TIMEOUT_MS = 120_000;
 const RECOVERY_TIMEOUT_MS = 240_000;
@@ -103,7 +103,7 @@ export async function startKills({ start, tell, times }: Traveller, options: App
   });
   let attached = true;
 
-  /** A page that is loading or gone answers nothing. */
+  /** Runs code in the page. Returns undefined if the page is loading or gone. */
   const inPage = (text: string): Promise<unknown> =>
     attached ? Promise.race([app.page.evaluate(text).catch(() => undefined), pause(2000)]) : Promise.resolve();
 
@@ -150,7 +150,7 @@ export async function startKills({ start, tell, times }: Traveller, options: App
     if (moment.kind !== 'state') await pause(OVERTAKE_MS);
     attached = false;
     await app.kill();
-    // What still waited for the dead program must not go on in the next one.
+    // What still waited for the dead program must not continue in the next one.
     await Promise.race([acting, pause(2000)]);
     aim = null;
     writeOrders();

@@ -1,5 +1,5 @@
-// The moments at which a kill can be aimed. There, one step stops, everything else goes on for a short time, and then the power
-// is cut. So work that should wait for the step, but doesn't, has time to overtake it.
+// The moments at which a kill can be aimed. At such a moment, one step stops, everything else continues for a short time, and
+// then the power is cut. So work that should wait for the step, but doesn't, has time to overtake it.
 
 export type When = 'before' | 'after';
 
@@ -25,9 +25,9 @@ export interface StoreMatch {
 type DiskStep = 'write' | 'flush' | 'rename' | 'link' | 'remove' | 'mkdir';
 
 interface Counted {
-  /** How many steps that fit to let pass first. */
+  /** How many matching steps to skip first. */
   skip?: number;
-  /** Only the program ends and not the computer: what it has written stays, and processes that it has started go on. */
+  /** Only the program ends, not the computer: what it has written stays, and processes that it has started keep running. */
   crash?: true;
 }
 
@@ -50,7 +50,7 @@ export const atRequest = (when: When | 'during', match: RequestMatch, counted?: 
   ...counted,
 });
 
-/** A `put` or `add` in an object database of any page. `before`: it never commits. `after`: it has, but the page isn't told. */
+/** A `put` or `add` in a page's object database. `before`: it never commits. `after`: it has, but the page gets no event. */
 export const atStoreWrite = (when: When, match: StoreMatch, counted?: Counted): Moment => ({
   kind: 'store',
   when,
@@ -67,5 +67,5 @@ export const atDisk = (when: When, step: DiskStep, path: RegExp, counted?: Count
   ...counted,
 });
 
-/** As soon as something is true. Use it for states that last, such as a running task: no step is stopped for it. */
+/** The moment when `holds` becomes true. Use it for states that last, such as a running task: no step is stopped for it. */
 export const atState = (holds: () => boolean | Promise<boolean>): Moment => ({ kind: 'state', holds });

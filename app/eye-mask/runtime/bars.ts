@@ -6,7 +6,7 @@ const BLUR_RADIUS = 4;
 const GAUSSIAN = Array.from({ length: 2 * BLUR_RADIUS + 1 }, (_, index) => Math.exp(-((index - BLUR_RADIUS) ** 2) / 8));
 const BLUR_WEIGHTS = GAUSSIAN.map(weight => weight / GAUSSIAN.reduce((sum, one) => sum + one));
 
-/** The edges of these rectangles are inclusive. */
+/** Paints black rectangles, which include their last row and column. */
 export function paintBlackBars(pixels: Uint8Array, width: number, _height: number, rectangles: readonly Box[]): void {
   for (const { x1, y1, x2, y2 } of rectangles) {
     for (let y = y1; y <= y2; y++) {

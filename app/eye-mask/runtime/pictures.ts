@@ -18,7 +18,7 @@ async function pixelsOf(image: sharp.Sharp): Promise<Picture> {
 }
 
 interface StoredPicture extends Picture {
-  /** More frames follow the one that was read. */
+  /** True if the file has more frames than the one that was read. */
   animated?: boolean;
 }
 

@@ -52,7 +52,7 @@ function spanOf(points: readonly Point[]): Point & { across: number; down: numbe
   return { x: (left + right) / 2, y: (top + bottom) / 2, across: right - left, down: bottom - top };
 }
 
-/** The whole pixels that a bar around `centre` touches inside the picture. Undefined if the bar lies outside. */
+/** Returns the whole pixels of the picture that a bar around `centre` touches, or undefined if the bar is outside the picture. */
 function barAround(centre: Point, barWidth: number, barHeight: number, width: number, height: number): Box | undefined {
   const x1 = Math.max(0, Math.floor(centre.x - barWidth / 2));
   const y1 = Math.max(0, Math.floor(centre.y - barHeight / 2));

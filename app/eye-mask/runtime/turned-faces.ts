@@ -14,7 +14,7 @@ const TURNED = { score: 0.9, gain: 0.015 };
 
 const DIRECTIONS = 12;
 const STEP_ANGLE = (2 * Math.PI) / DIRECTIONS;
-/** In steps: 8°. With a smaller tilt, a level bar still covers both eyes. */
+/** 8°, counted in steps. With a smaller tilt, a level bar still covers both eyes. */
 const MIN_TILT_STEPS = 8 / 30;
 const isNearLevel = (step: number) => [0, 1, DIRECTIONS - 1].includes(step);
 const CUTOUT_TO_FACE = 2.2;

@@ -96,7 +96,7 @@ test('an incomplete file is never reported as saved, and an earlier copy is reme
   expect(await status()).toMatchObject({ state: 'completed', message: '下载中断，请检查网络和保存位置后重试。' });
   expect(service.updateFailures()).toBe(1);
 
-  // The records outlast the program, but each file is looked up on the disk again.
+  // After a restart the records are still there, but each file is looked up on the disk again.
   await start();
   expect(await status()).toMatchObject({ state: 'completed' });
   await writeFile(join(folder, 'here', 'clip.mp4'), 'another file');

@@ -36,7 +36,7 @@ export interface DownloadService {
   pauseForUpdate(): void;
   resumeAfterUpdate(): void;
   updateBusy(): boolean;
-  /** Downloads that began to write and did not end well; it only grows. */
+  /** How many downloads have failed after they began to write. This number never goes down. */
   updateFailures(): number;
 }
 
@@ -88,7 +88,7 @@ export async function registerDownloadPreferences(options: DownloadOptions): Pro
       return { state, message };
     };
 
-    /** Creates the empty file to save to. Its path is empty if the user chose no folder. */
+    /** Creates the empty file to save to and returns its path, or an empty text if the user chose no folder. */
     const target = async (): Promise<string> => {
       const name = download.suggestedName;
       if (source && new URL(source).searchParams.get('saveAs') === '1') {

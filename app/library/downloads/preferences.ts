@@ -37,7 +37,7 @@ export async function validateFolder(folder: unknown): Promise<string> {
   return folder;
 }
 
-/** A server's or a page's suggestion as a name that every system takes. */
+/** Turns a name that a server or a page suggests into one that every system accepts. */
 export const safeFilename = (suggested: string): string => fileName(suggested.split(/[\\/]/).at(-1) ?? '', 'download');
 
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;

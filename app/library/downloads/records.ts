@@ -18,7 +18,7 @@ export interface DownloadEntry {
 export interface ManualDownloadRecord extends DownloadEntry {
   /** The download is running. Always false for records from an earlier run: downloads end with the program. */
   active: boolean;
-  /** The last completed copy, also when a later download of the same file failed. */
+  /** The last completed copy. It is kept even if a later download of the same file fails. */
   completed?: Omit<ManualDownloadRecord, 'completed' | 'updatedAt'>;
   updatedAt: number;
 }
@@ -53,7 +53,7 @@ export class ManualDownloads {
     return URL.canParse(address) && new URL(address).origin === this.origin ? manualDownloadKey(address) : '';
   }
 
-  /** Resolves when the record is on the disk, or can't be written. The owner and the key must not be empty. */
+  /** Stores a record. Resolves even if the file can't be written. The owner and the key must not be empty. */
   set(owner: string, url: string, entry: DownloadEntry): Promise<void> {
     const key = JSON.stringify([owner, url]);
     const { updatedAt: _time, completed, ...previous } = this.records.get(key) ?? ({} as Partial<ManualDownloadRecord>);

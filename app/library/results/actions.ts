@@ -83,7 +83,7 @@ async function retry(local: LocalResults, owner: string, ids: readonly string[])
   return DONE;
 }
 
-/** Finished works wait outside the library until the user keeps them. */
+/** Adds finished works to the library. They stay outside it until the user decides to keep them. */
 const keep = ({ library }: LocalResults, owner: string, ids: readonly string[]): Promise<object> =>
   exclusiveFiles(library, owner, ids, async () => {
     library.assertOwner(owner);

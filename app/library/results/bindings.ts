@@ -35,7 +35,7 @@ export async function knownProject(local: LocalResults, owner: string, projectId
 
 // Before a submission leaves
 
-/** Text analysis uses the chat path too, and makes nothing that could be saved. */
+/** True if the request orders a video. Text analysis uses the chat path too, but it makes nothing that could be saved. */
 function asksForVideo(request: Request, body: unknown): boolean {
   if (!urlOf(request).pathname.endsWith('/chat/completions')) return true;
   const fields = objectOf(body);
@@ -107,7 +107,7 @@ function changesRow(row: LocalResultRow | undefined, reply: unknown): boolean {
   return !isDeepStrictEqual(after, row);
 }
 
-/** For the reply to a submission, or to a lookup by its key: connects the submission to its task. */
+/** Connects a submission to its task. `reply` is the cloud's reply to the submission, or to a lookup by its key. */
 const submitted = (key: string, reply: unknown): JournalUpdate => ({
   news({ results, bindings }) {
     const binding = own(bindings, key);
@@ -121,7 +121,7 @@ const submitted = (key: string, reply: unknown): JournalUpdate => ({
   },
 });
 
-/** The state of tasks that the journal already follows. */
+/** Updates the tasks that the journal already follows with the state that the cloud reports. */
 function reported(tasks: readonly (readonly [id: string, reply: unknown])[]): JournalUpdate {
   const followed = (data: TaskJournal) =>
     tasks.flatMap(([id, reply]) => {

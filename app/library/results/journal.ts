@@ -98,7 +98,7 @@ async function createContinuation(library: Library, owner: string, file: string,
   return { file: continuation, data, isolated: true };
 }
 
-/** The journal in use as it stands on disk: a fresh copy each time. */
+/** Reads the journal that is in use from the disk. Each call returns a new copy. */
 export async function readJournal(library: Library, owner: string): Promise<JournalHandle> {
   library.assertOwner(owner);
   const file = await library.resolve(owner, JOURNAL_FILE);
@@ -127,7 +127,7 @@ export type JournalStep = <T>(stage: 'local_record_read' | 'local_record_write',
 const plainly: JournalStep = (_stage, run) => run();
 
 export interface Journals {
-  /** For those who only read: parsed once for all of them until the file changes. */
+  /** Returns the journal for reading only. All readers share one parsed copy until the file changes. */
   snapshot(owner: string): Promise<JournalHandle>;
   /** The only way in which result saving changes the journal. If `change` changes nothing, nothing is written. */
   mutate<T>(owner: string, change: (data: TaskJournal) => T | Promise<T>, step?: JournalStep): Promise<T>;
@@ -157,7 +157,8 @@ const equal = (a: object, b: object): boolean => {
 };
 
 /**
- * The entries after a change. Unchanged ones stay the same objects, which keeps their encoded text. Null if nothing has changed.
+ * Returns the entries after a change, or null if nothing has changed. Unchanged entries stay the same objects, which keeps their
+ * encoded text.
  */
 function changed<T extends Entry>(now: Record<string, T>, before: Readonly<Record<string, T>>): Record<string, T> | null {
   const ids = Object.keys(before);

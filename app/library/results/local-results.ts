@@ -1,6 +1,6 @@
 /**
- * Saves every finished video by itself in the project that it was ordered for. This class lists what can be done and holds the
- * state that its parts share; the code is in the files beside this one.
+ * Saves every finished video automatically in the project that it was ordered for. This class lists what can be done and holds
+ * the state that its parts share; the code is in the files beside this one.
  */
 import type { Fetch } from '../../road/fetch.ts';
 import { SentLists } from '../list-changes.ts';
@@ -17,7 +17,7 @@ interface LocalResultsOptions {
   library: MediaLibrary;
   /** Sends a request straight to the cloud, past everything that answers on this computer. */
   networkFetch: Fetch;
-  /** Whether the cloud may be told of saved videos; on unless switched off. */
+  /** True (the default) if the cloud may get a receipt for each saved video. */
   allowReceipts?: boolean;
 }
 
@@ -26,9 +26,9 @@ export class LocalResults {
   readonly networkFetch: Fetch;
   readonly allowReceipts: boolean;
   readonly startedAt = Date.now();
-  /** The journal for those who only read; never change what it gives. */
+  /** Returns the journal for reading only. Never change it. */
   readonly snapshot: Journals['snapshot'];
-  /** The one way to change the journal. It takes the write queue: nothing inside it may do so again. */
+  /** The only way to change the journal. It enters the write queue, so the change itself must not enter that queue again. */
   readonly mutate: Journals['mutate'];
   readonly writeFailure: Journals['writeFailure'];
 
@@ -58,7 +58,7 @@ export class LocalResults {
     this.writeFailure = writeFailure;
   }
 
-  /** The result paths of the local API; null for every other request. */
+  /** Answers the result paths of the local API. Returns null for every other request. */
   handle(request: Request): Promise<Response | null> {
     return handle(this, request);
   }

@@ -1,5 +1,5 @@
 /**
- * The requests that result saving sends by itself. They only read, and send receipts: they never order anything or repeat an
+ * The requests that result saving sends automatically. They only read, and send receipts: they never order anything or repeat an
  * order.
  */
 import { replyJson } from '../../road/whole-response.ts';
@@ -29,9 +29,9 @@ export async function readNetwork(
   return answer;
 }
 
-/** What became of a submission, by its key. */
+/** The path that says what became of a submission. */
 export const lookupPath = (key: string): string => `/api/user/video-submission?${new URLSearchParams({ key })}`;
 
-/** Which of these tasks the cloud upscales. */
+/** The path that says which of these tasks the cloud upscales. */
 export const upscalesPath = (tasks: readonly string[]): string =>
   `/api/user/video-upscales?${new URLSearchParams({ ids: tasks.join(',') })}`;

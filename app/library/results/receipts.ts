@@ -45,7 +45,7 @@ function currentAsset(catalog: Readonly<Catalog>, row: LocalResultRow): LibraryA
   return asset;
 }
 
-/** Changes when the file is replaced or written to. */
+/** Returns a text that changes when the file is replaced or written to. */
 async function identity(path: string): Promise<string> {
   const { ino, size, mtimeNs } = await lstat(path, { bigint: true });
   return [ino, size, mtimeNs].join('|');

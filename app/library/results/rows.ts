@@ -1,5 +1,5 @@
 /**
- * What the journal knows about a video that is saved by itself. The binding ties a paid submission to its project before the
+ * What the journal knows about a video that is saved automatically. The binding ties a paid submission to its project before the
  * request leaves. The row follows the task until its video is in that project's folder. Both are changed only inside a journal
  * write.
  */
@@ -116,7 +116,7 @@ export const rowOf = (data: ResultRecords, task: string): LocalResultRow | undef
 /** The id under which the cloud follows the task of a reply; empty when it names none. */
 export const taskIdOf = (reply: unknown): string => taskId(reply, 'tracking');
 
-/** What a submission, or the user later, says about the video to come. */
+/** Reads the details of a video from its submission, or from what the user enters later. */
 export function resultMetadata(body: unknown) {
   const fields = objectOf(body);
   const prompt = stringOf(fields['prompt']) || stringOf(objectOf(fields['input'])['prompt']);

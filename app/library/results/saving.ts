@@ -1,7 +1,6 @@
 /**
- * Takes one row on towards its end: the video in the project's folder, named with the number that the user knows. Every failure
- * is noted on the row and tried again later. Only a task that is gone or has failed, or a video in the trash, ends a row without
- * a file.
+ * Saves the video of one row in the project's folder, under the number that the user knows. Every failure is noted on the row and
+ * tried again later. A row ends without a file only if its task is gone or has failed, or if the video is in the trash.
  */
 import { objectOf, own } from '../../rules/records.ts';
 import { SaveError, type SaveFailure, type SaveStage, saveFailure } from '../../rules/save-failures.ts';

@@ -36,7 +36,7 @@ const WORK_STATES = ['waiting', 'queued', 'error'];
 const isDue = (row: LocalResultRow, now: number): boolean =>
   row.protocol === 2 && WORK_STATES.includes(row.state) && due(row.nextAt, now);
 
-/** Finished videos that an upscaled one may still replace or follow. */
+/** True for a finished video that an upscaled one may still replace or follow. */
 const needsCheck = (row: LocalResultRow, now: number): boolean =>
   row.protocol === 2 &&
   row.completed === true &&
@@ -175,7 +175,7 @@ class Pass {
     }
   }
 
-  /** New videos first, then those that failed before; of equals the newest. */
+  /** Returns the row to work on next: new videos first, then those that failed before. Newer ones come before older ones. */
   private next(kind: Kind, data: TaskJournal): LocalResultRow | undefined {
     const now = Date.now();
     const rank = (row: LocalResultRow) => (row.state === 'queued' ? 0 : 2) + (row.attempts ? 1 : 0);
@@ -188,7 +188,7 @@ class Pass {
     return first;
   }
 
-  /** The reply to a submission may have been lost: the cloud knows by its key whether it became a task. */
+  /** Asks the cloud about submissions whose reply was lost. It knows by their keys whether they became tasks. */
   private async recoverBindings({ bindings }: TaskJournal): Promise<void> {
     const { local, owner } = this;
     const { signal } = this.controller;

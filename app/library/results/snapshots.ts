@@ -151,8 +151,8 @@ function withAssets(fields: object, texts: readonly Buffer[]): Buffer<ArrayBuffe
 }
 
 /**
- * All files of the account, as JSON. Each file is looked at every time, because the program isn't told when another one changes
- * it. A page that names the list it has gets only the assets that have changed since.
+ * Returns all files of the account, as JSON. Each file is looked at every time, because another program may have changed it. A
+ * page that names the list it has gets only the assets that have changed since.
  */
 export async function accountSnapshot(local: LocalResults, owner: string, named: string | null): Promise<Buffer<ArrayBuffer>> {
   const { library } = local;

@@ -1,4 +1,4 @@
-/** Result saving as the program has it, over a simulated cloud and a folder of its own. */
+/** Sets up result saving as in the program, with a simulated cloud and a temporary folder. */
 import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
@@ -76,7 +76,7 @@ export async function testResults(cloud: SimulatedCloud) {
       const text = await reply?.text();
       return { status: reply?.status, body: text && JSON.parse(text) };
     },
-    /** What was asked of the cloud since this began. */
+    /** The requests that the cloud has got since this setup began. */
     asked: (path: RegExp, method = 'GET') =>
       cloud.log.entries.slice(before).filter(entry => entry.method === method && path.test(entry.path)),
     async close() {

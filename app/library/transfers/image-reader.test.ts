@@ -58,7 +58,7 @@ describe('a picture is complete and of one version', () => {
     ['the tag is weak', [image(picture, { tag: 'W/"a"' })]],
     ['the tag is that of another file', [image(picture, { tag: `"${sha256(other)}"` })]],
     ['a page comes instead', [image(picture, { type: 'text/html' })]],
-  ])('refused when %s', async (_case, answers) => {
+  ])('is refused when %s', async (_case, answers) => {
     const { outcome } = await read(answers);
     expect(outcome).toMatchObject({ message: '图片版本或下载范围已变化，请重试保存', status: 502 });
   });
@@ -76,7 +76,7 @@ describe('the picture store', () => {
     [source.replace('/0/a', '/0/A'), false],
     [source.replace('https://', 'https://user@'), false],
     [source.replace(IMAGE_STORE_ORIGIN, 'https://elsewhere.example'), false],
-  ])('%s: %s', (address, allowed) => expect(allowedImageSource(address)).toBe(allowed));
+  ])('may be asked at %s: %s', (address, allowed) => expect(allowedImageSource(address)).toBe(allowed));
 
   it('is asked without the session’s cookies, and if anything is wrong the cloud sends the picture', async () => {
     const toStore: Request[] = [];

@@ -21,7 +21,7 @@ interface ImageReadOptions {
   directFetch?: Fetch;
   /** A read of the picture; its signal cancels. */
   request: Request;
-  /** Open and empty. */
+  /** The file to write to, open and empty. */
   handle: FileHandle;
   assertActive: () => void;
   policy: Readonly<TransferBudgets>;

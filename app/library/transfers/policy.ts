@@ -32,5 +32,5 @@ export function transferPolicy(options: Partial<TransferBudgets> = {}): Readonly
   return Object.freeze(Object.fromEntries(entries) as TransferBudgets);
 }
 
-/** A long transfer may go on after each time limit if at least this much has arrived in it. */
+/** When its time is up, a long transfer may continue if at least this much has arrived in that time. */
 export const MIN_PROGRESS_BYTES = 8 * 1024 ** 2;

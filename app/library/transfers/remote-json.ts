@@ -1,4 +1,4 @@
-/** One small JSON record of the cloud. */
+/** Reads one small JSON record from the cloud. */
 import { cloudJson } from '../../road/cloud-json.ts';
 import type { Fetch } from '../../road/fetch.ts';
 import { Failure } from '../../rules/failure.ts';

@@ -116,7 +116,7 @@ describe('staged media', () => {
       { kind: 'video', input: { taskId: 't' }, reply: pending(5, false) },
       { status: 502 },
     ],
-  ])('refused when %s', async (_case, how, error) => {
+  ])('are refused when %s', async (_case, how, error) => {
     await expect(stage(how)).rejects.toMatchObject(error);
   });
 

@@ -7,7 +7,7 @@ export type Answer = (request: IncomingMessage, reply: ServerResponse) => unknow
 
 export const ORIGIN = 'https://cloud.test';
 
-/** Each request takes the next answer; the last one stays. */
+/** Each request takes the next answer. The last answer is used for all later requests. */
 export async function testServer(...answers: Answer[]) {
   const asked: IncomingMessage['headers'][] = [];
   const server = createServer((request, reply) => {
@@ -35,7 +35,7 @@ export interface ServeOptions {
   cutAt?: number;
   /** Answer a range with everything. */
   whole?: boolean;
-  /** Send this many bytes a time, with a pause between. */
+  /** Send this many bytes at a time, with a pause between. */
   trickle?: number;
   headers?: Record<string, string>;
 }

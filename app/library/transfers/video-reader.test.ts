@@ -86,7 +86,7 @@ const json =
 const partOfIt: Answer = (_request, reply) =>
   reply.writeHead(206, { 'Content-Type': 'video/mp4', 'Content-Range': 'bytes 0-9/600000' }).end(video.subarray(0, 10));
 
-/** Complete, so that the next request takes the same connection. */
+/** An empty reply that ends normally, so that the next request takes the same connection. */
 const empty: Answer = (_request, reply) => reply.writeHead(200, { 'Content-Type': 'video/mp4' }).end();
 
 describe('a reply without a whole video is refused:', () => {
@@ -128,9 +128,9 @@ describe('a slow video', () => {
   afterEach(() => void vi.useRealTimers());
 
   it.each<[string, Answer[], Partial<VideoReadOptions>, range: RegExp]>([
-    ['is read in blocks, broken ones again', [slow, serve(clip, { cutAt: 99 }), serve(clip)], {}, /^bytes=\d+-\d+$/],
+    ['is read in blocks, and a broken block again', [slow, serve(clip, { cutAt: 99 }), serve(clip)], {}, /^bytes=\d+-\d+$/],
     [
-      'is read on without the direct route',
+      'continues without the direct route',
       [serve(clip, { trickle: 4000, headers: { 'X-Davedu-Video-Delivery': 'direct' } }), serve(clip)],
       {},
       /^bytes=\d+-$/,
@@ -143,7 +143,7 @@ describe('a slow video', () => {
     expect(events.map(event => event.outcome).at(-1)).toBe('recovered');
   });
 
-  it('is read on after the connection was silent', async () => {
+  it('continues after the connection was silent', async () => {
     const { stored, asked, events } = await read(
       [silent, serve(clip)],
       passing(bytes => (bytes === 9 ? 30_000 : 0)),

@@ -1,5 +1,5 @@
 /**
- * Reads a finished video from the cloud into an open file. If the connection breaks, it goes on where it stopped, provided that
+ * Reads a finished video from the cloud into an open file. If the connection breaks, it continues where it stopped, provided that
  * the cloud proves to have the very same video; otherwise it starts again. Text is never taken for a video.
  */
 import type { FileHandle } from 'node:fs/promises';
@@ -37,7 +37,7 @@ export interface VideoReadOptions {
   fetch: Fetch;
   /** A read of the task's content; its signal cancels. */
   request: Request;
-  /** Open and empty. */
+  /** The file to write to, open and empty. */
   handle: FileHandle;
   assertActive: () => void;
   onProgress?: (progress: { downloadedBytes: number; totalBytes: number }) => void;
@@ -188,7 +188,7 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
     };
   };
 
-  /** False if the next attempt has to start again. */
+  /** Reads the video or the rest of it. Returns false if the next attempt has to start again. */
   const readWhole = async (limit: Deadline): Promise<boolean> => {
     const headers = new Headers(request.headers);
     if (attempt > 1) headers.set(HEADER_NAMES.mediaProxy, '1');

@@ -17,7 +17,7 @@ describe('identity', () => {
     [scene('宫门外长廊'), scene('回廊', '宫外长廊'), true],
     [scene('皇宫殿外', '皇宫殿内'), scene('皇宫殿内'), false],
     [scene('大殿', '皇宫'), scene('花园', '皇宫'), false],
-  ])('%j and %j: %s', (a, b, same) => expect(sameAsset(a, b)).toBe(same));
+  ])('%j and %j are the same asset: %s', (a, b, same) => expect(sameAsset(a, b)).toBe(same));
 
   it('keeps a short name separate if it fits two assets, and merges it if it fits only one', () => {
     const twice = consolidateAssets([scene('皇宫'), scene('皇宫大殿', '皇宫'), scene('皇宫后花园', '皇宫')]);
@@ -78,7 +78,7 @@ describe('chunks', () => {
     expect(splitScript(text).map(chunk => chunk.start)).toEqual(starts),
   );
 
-  it('give each place of a quote once, also where they overlap', () => {
+  it('list each place of a quote once, even if it is in the overlap of two chunks', () => {
     const text = '林雪来了\n雨\n林雪走了';
     const found = [{ kind: 'character', name: '林雪', evidence: ['林雪', '别处'] }] as const;
     const list = mergeAssets([], found, { start: 0, text }, text);
@@ -100,7 +100,7 @@ describe('a failed extraction', () => {
     ['request_conflict', false, false],
     ['constructor', false, false],
     [undefined, false, false],
-  ])('%s: a new request %s, the same one again %s', (code, retryable, resubmit) =>
+  ])('after the error %s, a new request is allowed: %s; sending the same one again: %s', (code, retryable, resubmit) =>
     expect(failure({ code })).toMatchObject({ retryable, resubmit }),
   );
 

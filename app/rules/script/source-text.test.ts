@@ -10,7 +10,7 @@ test.each([
   ['沈青梧摘下灯笼', undefined],
   ['S0002：立在阶下', '立在阶下'],
   ['S0001：立在阶下', undefined],
-])('the quotation %j', (quote, slice) => expect(originalAssetQuote(SOURCE, quote)).toBe(slice));
+])('looks up the quotation %j and gets %j', (quote, slice) => expect(originalAssetQuote(SOURCE, quote)).toBe(slice));
 
 test('a refusal says whether only the punctuation differs', () => {
   expect(['灯笼、转身', '灯笼进屋'].map(quote => scriptQuoteMismatchReason(SOURCE, quote))).toEqual([

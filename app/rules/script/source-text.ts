@@ -61,7 +61,7 @@ export function originalAssetQuote(source: string, quote: string, spans?: Readon
   return span === undefined ? undefined : resolveIn(span, cited);
 }
 
-/** Only explains a refusal: a quotation with different punctuation is refused, too. */
+/** Returns the reason why a quotation was refused. One that differs only in punctuation is refused, too. */
 export function scriptQuoteMismatchReason(source: string, quote: string): 'punctuation_difference' | 'not_in_source' {
   const compact = (text: string) => text.replace(/[\s\p{P}]/gu, '');
   return compact(quote) && compact(source).includes(compact(quote)) ? 'punctuation_difference' : 'not_in_source';

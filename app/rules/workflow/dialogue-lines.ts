@@ -33,7 +33,7 @@ function problemsOf(line: Partial<DialogueLine>, earlier: Partial<DialogueLine>[
   return problems;
 }
 
-/** All problems of an episode's lines at once; none when they can be used. */
+/** Returns all problems of an episode's lines. If the list is empty, the lines can be used. */
 export function validateDialogue(value: unknown): string[] {
   if (!Array.isArray(value) || value.length > MOST_LINES) return ['每集最多 500 句对白，请分集制作'];
   const lines: Partial<DialogueLine>[] = value.map(objectOf);

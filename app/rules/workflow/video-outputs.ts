@@ -41,7 +41,7 @@ export function videoOutputJob(run: WorkflowVideoRun, job: WorkflowVideoJob | nu
   return { ...job, ...version, request: version.request ?? null, id: job.id, index: job.index, state: 'succeeded' };
 }
 
-/** Why no other version can be chosen now; empty when one can. */
+/** Returns the reason why the user can't choose another version now, or an empty text if they can. */
 export function videoSelectionIssue(run: WorkflowVideoRun, job: WorkflowVideoJob): string {
   const underWay = ['preparing', 'submitting', 'processing', 'saving'].includes(job.state);
   const undecided = job.state === 'blocked' && (job.request || job.taskId);

@@ -34,7 +34,7 @@ test.each<[Partial<VideoServiceModel>, Partial<WorkflowVideoJob>, string]>([
   [{ capabilitiesSource: 'live', maxImages: null }, {}, '当前模型的参考图片能力尚未确认'],
   [{}, { refs: [{ id: 'i', name: '', version: 1 }] }, '参考图与接力首帧共 2 张，超出模型上限 1 张'],
   [{}, { shot: { id: 'two', continuityFrom: 'one', relayMode: 'native' } }, '当前模型未声明原生首帧能力'],
-])('a model %j and a job %j: %s', (ofModel, ofJob, message) => {
+])('refuses a model with %j and a job with %j: %s', (ofModel, ofJob, message) => {
   expect(() => validateVideoSettings(settings, [{ ...model, ...ofModel }], { ...second, ...ofJob })).toThrow(message);
 });
 
@@ -49,7 +49,7 @@ test('a confirmed route refuses a higher price and other settings', () => {
   expect(check({ ...first, autoRouteUsed: true }, 0.1)).toThrow('生成参数已变化');
 });
 
-test('a shot waits for the one before it, and continues from the version that the user chose', () => {
+test('a shot waits for the previous one, and continues from the version that the user chose', () => {
   expect(relayDependency(run, second)).toEqual({ ready: false, waiting: '等待第 1 镜归档后接力' });
   expect(relayDependency({ ...run, scope: [2] }, second).error).toMatch('不在生成范围内');
   const saved = (id: string) => ({ id, version: 1, dataUrl: `/${id}`, name: '', mimeType: '' });

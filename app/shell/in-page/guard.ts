@@ -71,7 +71,7 @@ const opensElsewhere = (event: MouseEvent): void => {
   event.preventDefault();
   tell({ type: 'open', url: link.href });
 };
-// After the page's own listeners: a page that handles its links itself (plain clicks with a modifier included) comes first.
+// These listeners run after the page's own, so that a page can handle its links itself, even clicks with a modifier key.
 addEventListener('click', event => event.defaultPrevented || opensElsewhere(event));
 addEventListener('auxclick', event => event.button === 1 && !event.defaultPrevented && opensElsewhere(event));
 // Sent by the page world's `window.open`.
@@ -170,7 +170,7 @@ if (isMain) {
   // The previous document reported itself as hidden when it ended, so report the state of this one.
   report();
 }
-// The pages of a minimised window count as visible. What a user must have seen asks for this mark.
+// The pages of a minimised window count as visible. Code that needs to know whether the user can see the page checks this mark.
 globalThis.setMinimised = value => document.documentElement.toggleAttribute('data-minimised', value);
 globalThis.comeBack = () => {
   if (frameElement?.checkVisibility({ visibilityProperty: true }) !== false) dispatchEvent(new Event('focus'));

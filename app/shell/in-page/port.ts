@@ -1,4 +1,4 @@
-// Joins the bridges, which live in the page's own world, to the main process.
+// Connects the bridges, which run in the page's own world, to the main process.
 import { type FromPage, PRIVATE_PATHS, type SentAhead, type ToPage } from '../messages.ts';
 import { isMain, tell } from './guard.ts';
 
@@ -15,7 +15,7 @@ export interface BridgeCall {
 }
 
 const listeners = new Map<string, (value: unknown) => void>();
-/** A push that this script itself answers. */
+/** Registers the listener for a push that this script answers itself. */
 export const onPush = (channel: string, listener: (value: unknown) => void): void => void listeners.set(channel, listener);
 export const send = (channel: string, value?: unknown): void => tell({ type: 'send', channel, value });
 

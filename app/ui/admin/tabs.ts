@@ -1,4 +1,4 @@
-// The console's tabs, one line each. Their names and their order in the sidebar stand in frame/page-info.ts.
+// The console's tabs, one line each. Their names and their order in the sidebar are in frame/page-info.ts.
 import type { TabFactories } from './frame/console.ts';
 import { createActivityTab } from './activity/activity-tab.tsx';
 import { createAiModelsTab } from './ai-models/ai-models-tab.tsx';

@@ -37,7 +37,7 @@ export class PurposeEditor {
   draft: Form;
   list = NO_LIST;
   work: '' | 'reading' | 'testing' | 'listing' | 'saving' = '';
-  /** The cloud has no setting of its own for this purpose yet. */
+  /** True if the cloud can't store settings for this purpose yet. */
   unsupported = false;
   message: Message = NO_MESSAGE;
 

@@ -56,7 +56,7 @@ export function choiceOf({ selectionSource, source, keyConfigured }: Settings): 
   return (source ? ['script', 'editing', 'custom'].includes(source) : keyConfigured) ? 'custom' : 'site';
 }
 
-/** The site's own service only makes images. For other purposes, a stored choice of it counts as not set up. */
+/** The site's own service only makes images. If it is stored for another purpose, that purpose counts as not set up. */
 export function normalize(purpose: Purpose, settings: Settings): Settings {
   if (purpose === 'image' || (settings.source !== 'site' && settings.selectionSource !== 'site')) return settings;
   const selectionSource = settings.selectionSource === 'inherit' ? 'inherit' : 'custom';
@@ -85,7 +85,7 @@ export function effectiveText(settings: Settings | null): string {
   return `${site ? '站内 API' : '自定义 API'} · ${model}`;
 }
 
-/** A stored key is only sent to the address it was entered for, so another address needs its key again. */
+/** Returns true if the user must enter a key. A stored key is only sent to the address that it was entered for. */
 export function lacksKey(purpose: Purpose, settings: Settings | null, form: Form): boolean {
   if (form.source !== 'custom' || form.apiKey.trim()) return false;
   const ending = purpose === 'image' ? /\/images\/generations$/ : /\/chat\/completions$/;

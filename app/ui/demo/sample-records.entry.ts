@@ -47,7 +47,7 @@ async function addSamples(owner: string): Promise<void> {
   if (records && localMode()) await addFiles(records.files, owner);
 }
 
-/** Runs one at a time, because the host and a page may report the same account at the same moment. */
+/** The latest call of `add`. Calls run one after another, because the host and a page may report the same account together. */
 let last: Promise<void> = Promise.resolve();
 const add = (owner: string) => {
   last = last.then(() => addSamples(owner)).catch(error => console.warn('The sample records could not be added.', error));

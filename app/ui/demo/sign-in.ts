@@ -7,7 +7,7 @@ import { stored } from '../kit/stored.ts';
 
 const offered = stored(sessionKeys.demoSignedIn, { session: true });
 
-/** True when the account has just been signed in, and the workspace has to be loaded again. */
+/** Returns true if the account has just been signed in. The workspace then has to be loaded again. */
 export async function signInOnce(): Promise<boolean> {
   if (offered.get() || !offered.set('1')) return false;
   if (await readAccount().catch(() => '')) return false;

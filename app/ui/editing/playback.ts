@@ -1,5 +1,5 @@
 // Connects the three parts of the page that make sound: the preview, the imported sounds and the exported episodes. When one of
-// them starts to play, it stops the others. Only a raw clip in the preview lets the imported music play on.
+// them starts to play, it stops the others. The only exception: a raw clip in the preview doesn't stop the imported music.
 import { Failure } from '../../rules/failure.ts';
 import { fail, isRecording } from '../kit/media/clips/job.ts';
 import { publishEngines } from './engines.ts';
@@ -49,7 +49,7 @@ export function createPlayback(host: EditingHost) {
     outputs.player.pause();
   }
 
-  /** A hidden page paints no frames, so a recording that went on would show a frozen picture. */
+  /** Stops previews and recordings. A hidden page paints no frames, so a recording would show a frozen picture. */
   function onHidden(): void {
     stopPreviews();
     const { job } = host.state;

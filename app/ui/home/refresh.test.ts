@@ -17,7 +17,7 @@ beforeEach(() => {
   document.body.innerHTML = `${link}<p class="download-meta">${SHIPPED}</p><div class="desktop-edition"><small>v1.2.9</small>${link}</div>`;
 });
 
-test('offers the installer that the cloud has published since', async () => {
+test('offers a newer installer that the cloud has published after the page was built', async () => {
   expect(await refreshed(release)).toEqual([
     release.downloadUrl,
     'Windows 10 / 11 · 64 位 · v1.3.0 · 173.0 MB',

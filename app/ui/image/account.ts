@@ -37,7 +37,7 @@ export function createAccount({ session, onAsk, onLeave, onEnter, steps }: Accou
   }
 
   return {
-    /** Null when nobody is signed in, a newer load has begun or the load failed. */
+    /** Returns null if nobody is signed in, a newer load has begun or the load failed. */
     async loadAccount(): Promise<ImagePageAccount | null> {
       const { current } = loads.begin();
       onAsk();

@@ -57,7 +57,7 @@ export class Session {
     return !this.projects?.enabled || (this.projectId !== '' && record.projectId === this.projectId);
   }
 
-  /** Images of the script studio are shown there, not here. */
+  /** True if the gallery shows the image. Images of the script studio are shown in the studio instead. */
   galleryImage(record: ImageResultRecord): boolean {
     return this.canManageImage(record) && !record.sourceAsset?.studioDocument;
   }

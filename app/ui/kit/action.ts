@@ -2,7 +2,7 @@
 
 export interface Actions {
   readonly busy: boolean;
-  /** False when another action was running or this one failed. */
+  /** Returns false if another action was running or this one failed. */
   run(work: () => unknown): Promise<boolean>;
 }
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { BlobCache } from './blob-cache.ts';
 
-test('the least recently used goes first, by number and by size', () => {
+test('when there are too many values or bytes, the least recently used value is removed first', () => {
   const dropped: string[] = [];
   const cache = new BlobCache<string>({ maxEntries: 2, maxSize: 5, keepsOversized: true, onDrop: value => dropped.push(value) });
   for (const value of ['a', 'b']) cache.set(value, value);

@@ -4,7 +4,7 @@
 interface BlobCacheOptions<Value> {
   maxEntries: number;
   maxSize?: number;
-  /** By default the bytes of a blob, the length of a text, else nothing. */
+  /** Gives a value's size. By default, that is a blob's bytes, a text's length, and 0 for anything else. */
   sizeOf?(value: Value): number;
   /** A value larger than `maxSize` stays as the only entry. By default it is not kept. */
   keepsOversized?: boolean;

@@ -54,16 +54,16 @@ afterEach(() => void vi.useRealTimers());
 
 test.each([
   ['a gateway error', refusal({ status: 502 }), true],
-  ['an offline second', refusal({ status: 502, code: 'desktop_network_error' }), true],
+  ['a connection lost in the desktop program', refusal({ status: 502, code: 'desktop_network_error' }), true],
   ['a network failure', new TypeError('Failed to fetch'), true],
   ['a time-out', new DOMException('late', 'TimeoutError'), true],
   ['a body that is no JSON', new SyntaxError('end of input'), true],
-  ['an uncertain provider', refusal({ code: 'upstream_unconfirmed' }), true],
-  ['the same, closed by the cloud', refusal({ code: 'upstream_unconfirmed', requestState: 'failed' }), false],
-  ['a coded 503', refusal({ status: 503, code: 'not_configured' }), false],
+  ['an uncertain answer of the provider', refusal({ code: 'upstream_unconfirmed' }), true],
+  ['an uncertain request that the cloud has closed', refusal({ code: 'upstream_unconfirmed', requestState: 'failed' }), false],
+  ['a 503 whose code is final', refusal({ status: 503, code: 'not_configured' }), false],
   ['a 400', refusal({ status: 400 }), false],
-  ['a stop', new DOMException('stop', 'AbortError'), false],
-])('reading again after %s', (_, error, expected) => expect(recoverableStudioError(error)).toBe(expected));
+  ['a stop by the user', new DOMException('stop', 'AbortError'), false],
+])('only an unknown outcome is read again: %s', (_, error, expected) => expect(recoverableStudioError(error)).toBe(expected));
 
 test('a lost answer is read again at growing intervals, and never posted again', async () => {
   const { calls, send } = setUp([...Array(15).fill(refusal({ status: 502 })), { shots: 1 }]);

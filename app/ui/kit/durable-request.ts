@@ -87,7 +87,7 @@ interface Ending {
   codes: readonly string[];
   /** True for a refusal that ends the request whatever its code. */
   mark?: (error: Partial<StudioRequestError>) => boolean;
-  /** These end the request only when a later run reads them again. */
+  /** Codes that end the request only when a later run reads them again. */
   whenReread?: readonly string[];
 }
 

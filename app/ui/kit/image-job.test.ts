@@ -12,7 +12,7 @@ test.each([
   ['never', [404, 404], ['GET', 'GET', 'GET']],
   ['on-resume', [404, 500, 404], ['GET', 'POST', 'GET', 'GET']],
   ['always', [500, 404, 404, 404], ['GET', 'GET', 'POST', 'GET', 'POST']],
-] as const)('with resend "%s", the answers %j lead to %j', async (resend, statuses, expected) => {
+] as const)('with resend "%s", the answers %j lead to the requests %j', async (resend, statuses, expected) => {
   vi.useFakeTimers();
   const methods: unknown[] = [];
   vi.stubGlobal('fetch', async (_: string, { method }: RequestInit) =>

@@ -4,7 +4,7 @@ import { nextTurn } from './turn.ts';
 
 const LONG = '"😀\\长\n'.repeat(100_000);
 
-test.each(['', '\n'])('a long text is complete after it was sent in pieces%j', async shift => {
+test.each(['', '\n'])('a long text that begins with %j is complete after it was sent in pieces', async shift => {
   const text = shift + LONG;
   expect(await new Response(textBody(text)).text()).toBe(text);
   const value = { name: '分镜', files: [{ data: text }, { data: 'short' }, { data: LONG }], none: undefined, last: text };

@@ -37,7 +37,7 @@ interface RoutePlace {
 
 export interface RouteReading extends RoutePlace {
   general: ModelProfile;
-  /** Both entries inherit where no route was read. */
+  /** If no route was read, both entries have the source "inherit". */
   route: CreativeRoute;
   custom: boolean;
   /** The profile that is used: the route's primary entry if `custom`, otherwise the general settings. */

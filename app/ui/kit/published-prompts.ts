@@ -7,7 +7,7 @@ import { stored } from './stored.ts';
 
 const record = stored(storedKeys.publishedPrompts);
 
-/** Null when nothing is installed, or when this version can't use the installed templates. */
+/** Returns null if nothing is installed, or if this version can't use the installed templates. */
 export function installedPrompts(): PromptsRelease | null {
   const text = record.get();
   try {

@@ -32,7 +32,7 @@ export interface Turn {
   signal: AbortSignal;
 }
 
-/** For work where only the newest run counts: `begin` ends the run before it, and `end` ends the current one. */
+/** For work where only the newest run counts: `begin` ends the previous run, and `end` ends the current one. */
 export function latestRunOnly(): { begin(): Turn; end(): void } {
   let running: AbortController | null = null;
   const end = () => {

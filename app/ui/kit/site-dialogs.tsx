@@ -244,7 +244,7 @@ async function ask(request: string | Options = {}): Promise<Answer> {
   return answer;
 }
 
-/** True when accepted; with `prompt` the entered text, or null. */
+/** Gives true if the user accepts. With `prompt`, gives the entered text, or null if the user doesn't accept. */
 export const siteConfirm = ask as SiteConfirm;
 
 /** True when the button was pressed, false when the notice was dismissed otherwise. */

@@ -9,9 +9,9 @@ const storeOf = (session: boolean): Storage | null => {
 };
 
 export interface Stored {
-  /** Empty when nothing is stored or the store can't be read. */
+  /** Returns an empty text if nothing is stored or the store can't be read. */
   get(): string;
-  /** False when the text could not be stored. Settings may ignore that; drafts and the ids of paid requests must not. */
+  /** Returns false if the text couldn't be stored. Settings may ignore that; drafts and the ids of paid requests must not. */
   set(text: string): boolean;
   remove(): void;
   /** Called with the new text (null: gone) when ANOTHER window or frame changes it. */

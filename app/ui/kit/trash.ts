@@ -51,7 +51,7 @@ export async function checkTrash(send: FileAction, chosen: readonly string[]): P
   return { used: warnings.length, projects: projectNames(warnings.flatMap(({ projects = [] }) => projects)) };
 }
 
-/** Moves files even if a project uses them: the user has been told. Close players first: Windows can't move an open file. */
+/** Moves files even if a project uses them: the user has agreed. Close players first: Windows can't move an open file. */
 export async function trash(send: FileAction, chosen: readonly string[]): Promise<TrashOutcome> {
   const outcome: TrashOutcome = { deleted: [], failed: [] };
   for (const ids of inPortions(chosen)) {

@@ -44,7 +44,7 @@ export function isSettledBy(error: unknown, sentBefore: boolean): boolean {
   return status === 400 || status === 404 || status === 409;
 }
 
-/** Names the account: in another account's session the employee is unknown, and that would look like a definite refusal. */
+/** The request names the account. In another account's session, the cloud would answer that the employee doesn't exist. */
 async function send(owner: string, operation: TeamCreditOperation): Promise<Balances> {
   const path = `/api/agent/customers/${encodeURIComponent(operation.username)}/credits`;
   try {

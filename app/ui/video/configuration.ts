@@ -13,7 +13,7 @@ interface ServerEntry {
   url: string;
 }
 
-/** What the configuration script may set before the page's own script runs; read afresh at every use. */
+/** What the configuration script may set before the page's own script runs. These values are read again at every use. */
 interface PageConfiguration {
   ROZUDOVU_SERVER_LIST?: unknown;
   ROZUDOVU_BACKEND_URL?: unknown;

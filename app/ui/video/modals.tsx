@@ -1,9 +1,9 @@
-// The page's dialogs, which stand in its markup and are opened by their ids.
+// The page's dialogs, which are in its markup and are opened by their ids.
 import type { ComponentProps, VNode } from 'preact';
 import { keepTabInside, playCloseAnimation, onBackdropPress } from '../kit/design/dialog.tsx';
 import { authState } from './account/state.ts';
 
-/** A dialog that stands in the page's markup and waits, closed, for `openModal`. */
+/** A dialog that is part of the page's markup, and stays closed until `openModal` opens it. */
 export const Modal = ({ class: more = '', ...native }: ComponentProps<'dialog'>): VNode => (
   <dialog {...native} class={`dialog hidden ${more}`} />
 );
@@ -15,7 +15,7 @@ export const whenModalCloses = (id: string, release: () => void): void => void c
 
 const dialogs = () => document.querySelectorAll<HTMLDialogElement>('#studioApp dialog');
 
-/** False as soon as the dialog is told to close, even while its closing animation still runs. */
+/** Returns false as soon as the dialog begins to close, even while its closing animation still runs. */
 export const isModalOpen = (id: string): boolean => document.getElementById(id)?.classList.contains('hidden') === false;
 
 export function openModal(id: string): void {

@@ -5,7 +5,7 @@ export const projectWorkspaceEnabled = (): boolean => window.DaveduProjects?.ena
 export const currentGenerationProjectId = (): string =>
   projectWorkspaceEnabled() ? String(window.DaveduProjects?.id() ?? '') : '';
 
-/** The project that a generation or an upload belongs to; refuses when projects are on and another or none is open. */
+/** Returns the project of a generation or an upload. Throws if projects are on and another project, or none, is open. */
 export function requireGenerationProject(projectId?: string): string {
   if (!projectWorkspaceEnabled())
     return (

@@ -35,7 +35,7 @@ test.each([
     () => composer.set({ images: [{ id: 'a', name: 'a', status: 'uploading' } as ReferenceImageItem] }),
     '参考素材仍在上传，请上传完成后再更新。',
   ],
-])('no restart while %s, even if unsaved work may be lost', async (_case, change, text) => {
+])('refuses a restart while %s, even if unsaved work may be lost', async (_case, change, text) => {
   change();
   expect(await restart(true)).toBe(text);
 });

@@ -119,7 +119,7 @@ function syncAccount(): void {
   else if (mayUseApi && location.hash === '#api' && currentView() !== 'api') showView('api');
 }
 
-/** Operators grant and withdraw access while the page is open. Without an answer the last known one holds. */
+/** Operators grant and withdraw access while the page is open. If the request fails, the last known access stays. */
 async function refreshApiAccess(): Promise<void> {
   const asked = signedInName();
   const { enabled } = await request('/api/user/api-access', { timeoutMs: ACCESS_LIMIT_MS });

@@ -37,7 +37,7 @@ afterEach(() => {
   for (const frame of document.querySelectorAll('iframe')) frame.remove();
 });
 
-test('each notice offers the buttons that fit it, and every page is told', async () => {
+test('each notice offers the buttons that fit it, and every page gets the state of the download', async () => {
   const frame = document.body.appendChild(document.createElement('iframe'));
   const heard: unknown[] = [];
   frame.contentWindow?.addEventListener('davedu:download-state', event => heard.push((event as CustomEvent).detail.state));
@@ -90,7 +90,7 @@ test('while a dialog is open the notice is inside it, where it can be clicked', 
   expect([region()?.parentElement, region()?.hidden]).toEqual([document.body, false]);
 });
 
-test('a notice stays in front of a question when the button that was pressed in it is gone', () => {
+test('a notice stays in front of an open question, even when its focused button disappears', () => {
   installSiteDialogs();
   document.body.appendChild(document.createElement('dialog')).showModal();
   void siteConfirm('删除所选文件？');

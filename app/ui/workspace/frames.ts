@@ -1,5 +1,5 @@
 // Makes, shows and hides the workspace's frames. A hidden frame keeps its full size, because the browser pauses pages without a
-// layout, and the page's queues, uploads and players must go on.
+// layout, and the page's queues, uploads and players must continue.
 import { type RouteKey, routes } from '../../rules/routes.ts';
 
 /** One page that the workspace keeps open. */

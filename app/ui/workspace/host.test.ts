@@ -79,7 +79,7 @@ test('automatic editing opens at the step where the user left it', () => {
   expect(address()).toBe('/auto-edit/export?project=b');
 });
 
-test('only the shown page can change the address, and its route messages only within that page', () => {
+test('only the shown page can change the window’s address, and its route messages can’t lead to another page', () => {
   navigate('/canvas?project=a');
   const canvas = shown();
   say(canvas, { type: 'route', url: `${location.origin}/canvas?project=a&board=1`, replace: false });

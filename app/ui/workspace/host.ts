@@ -142,7 +142,7 @@ export function startHost(elements: HostElements): void {
     window.dispatchEvent(pageEvent('workspace:navigation'));
   }
 
-  /** Takes a view out of the workspace with everything its page was doing. */
+  /** Removes a page from the workspace, which ends everything that the page was doing. */
   function drop(view: WorkspaceView): void {
     clearTimeout(view.timer);
     view.frame.remove();

@@ -12,9 +12,9 @@ interface ProjectChooser {
 
 interface ChooserOptions {
   context(): ProjectContext | null;
-  /** False when the workspace doesn't take the address. */
+  /** Returns false if the workspace doesn't take the address. */
   navigate(address: string): boolean;
-  /** The list has opened or closed. */
+  /** Called when the list has opened or closed. */
   changed(): void;
 }
 
@@ -82,7 +82,7 @@ export function createProjectChooser({ context, navigate, changed }: ChooserOpti
     }
   }
 
-  // The button opens and closes the list by itself (`popovertarget`), so a press on it never closes the list and opens it again.
+  // The browser opens and closes the list for the button (`popovertarget`), so a press never closes the list and opens it again.
   list.addEventListener('beforetoggle', event => {
     if (event.newState !== 'open') return;
     const from = context();

@@ -3,7 +3,7 @@ import { destination } from './project-chooser.tsx';
 import { isProjectSurface, selectedEntry } from './rail-entries.ts';
 
 test.each([
-  // address, selected entry, lies in a project
+  // address, selected entry, whether the address is inside a project
   ['/#projects', 'projects', false],
   ['/?next=generate#projects', 'video', false],
   ['/?project=p1', 'projectHome', false],

@@ -42,7 +42,7 @@ function placeMarker(rail: HTMLElement): void {
   Object.assign(marker.style, { width: `${width}px`, height: `${height}px`, transform: `translate(${left}px, ${top}px)` });
 }
 
-/** Makes the collapse button. Returns it, as it is hidden together with the rail. */
+/** Makes the collapse button and returns it. The caller has to hide it together with the rail. */
 export function installNavigationState(
   rail: HTMLElement,
   collapsed: boolean,

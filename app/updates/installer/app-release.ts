@@ -17,7 +17,7 @@ import { updateError } from './update-error.ts';
 
 /** A release whose installer is named by hash and size. */
 export type InstallerRelease = AppRelease & Required<Pick<AppRelease, 'sha256' | 'bytes'>>;
-/** Only `verifyAppSignature` makes these. */
+/** A release whose signature has been checked. Only `verifyAppSignature` returns this type. */
 export type VerifiedRelease = InstallerRelease & Required<Pick<AppRelease, 'signature'>>;
 
 function downloadAddress(value: unknown): string {
@@ -76,7 +76,7 @@ const STORAGE_HOST = new RegExp(
 );
 const STORAGE_FOLDERS = ['/installer-budget', '/diagnostics/download-delivery'];
 
-/** Where the service that hands out installers may send a download: another of its hosts, or a signed address of its storage. */
+/** Returns where a redirect leads. Only the download hosts and signed addresses of their storage are allowed; others throw. */
 export function redirectUrl(location: string, from: URL): URL {
   if (!URL.canParse(location, from.href)) throw updateError('更新下载跳转无效');
   const to = new URL(location, from);

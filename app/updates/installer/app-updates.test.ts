@@ -54,7 +54,7 @@ it.each<[string, AppRelease | null | object, number, string]>([
   ['a release signed earlier', releaseOf(randomBytes(9), '1.4.0', {}, 999), 6, '更新信息早于已验证版本，已保留当前软件'],
   ['a changed release', { ...release, updateMode: 'urgent' }, 6, GENERAL],
   [
-    'an installer that lies elsewhere',
+    'an installer at a foreign address',
     releaseOf(installer, '1.4.0', { downloadUrl: 'https://elsewhere.test/setup.exe' }, 2000),
     6,
     '新版下载地址尚不支持自动更新，请使用官方下载入口',
@@ -153,12 +153,12 @@ it.each<[string, () => Promise<unknown>, string, object]>([
     { status: 'failed', error: '更新文件校验失败，请重新下载' },
   ],
   [
-    'another program holds the installer',
+    'another program uses the installer',
     async () => void vi.spyOn(UpdateCache.prototype, 'verify').mockRejectedValueOnce(new Error("EBUSY: open 'C:\\Users\\lin'")),
     '更新安装器未能启动',
     { status: 'ready', error: '更新安装器未能启动' },
   ],
-])('goes on working when a restart fails because %s', async (_name, spoil, message, info) => {
+])('keeps working when a restart fails because %s', async (_name, spoil, message, info) => {
   const updates = await ready({ restart: () => Promise.reject(new Failure('草稿尚未保存')) });
   await spoil();
   await expect(finish(updates.restart())).rejects.toThrow(message);

@@ -87,7 +87,7 @@ export class AppUpdates implements TransferProgress {
   private readonly options;
   private readonly cache: UpdateCache;
   private baseRelease: VerifiedRelease | null = null;
-  /** Neither of the two ever goes down: otherwise an older release could be accepted again. */
+  /** Like `highestRevision`, this value never decreases. Otherwise an older release could be accepted again. */
   private highestSignedAt = 0;
   private highestRevision = 0;
   private installError = '';
@@ -245,7 +245,7 @@ export class AppUpdates implements TransferProgress {
     return this.info();
   }
 
-  /** The published release once it is accepted; null when there is none for this program. */
+  /** Returns the published release, or null if there is none for this program. Throws if the release can't be accepted. */
   private async accept(feed: ClientReleaseFeed, signal: AbortSignal): Promise<VerifiedRelease | null> {
     signal.throwIfAborted();
     const { currentVersion, system } = this.options;

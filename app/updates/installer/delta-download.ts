@@ -21,7 +21,7 @@ import {
 const COPY_BYTES = 1024 * 1024;
 const silence = ({ signal, idleMs }: Transfer) => ({ signal, idleMs, idle: () => new Failure('差分下载超时') });
 
-/** False when no delta fits. Afterwards the complete and verified installer is there, or nothing of it. */
+/** Returns false if no delta fits. The cache gets either the complete and verified installer or nothing. */
 export async function downloadDelta(transfer: Transfer): Promise<boolean> {
   const { cache, release, base, signal, progress } = transfer;
   const delta = chooseDelta(transfer);
@@ -56,7 +56,7 @@ function chooseDelta({ release, base, verificationKey }: Transfer): DeltaDescrip
       const delta = verifyDelta(release, one, verificationKey);
       if (delta.baseVersion === base.version && delta.baseSha256 === base.sha256 && delta.baseBytes === base.bytes) return delta;
     } catch {
-      // Another may still fit.
+      // Another delta may still fit.
     }
   }
   return undefined;

@@ -24,7 +24,7 @@ type Target = Pick<InstallerRelease, 'version' | 'sha256' | 'bytes'>;
 
 export interface DeltaOperation {
   kind: 'copy' | 'download';
-  /** Where the bytes lie in the old installer; for a download, in the new one. */
+  /** The position of the bytes in the old installer, or for a download, in the new one. */
   offset: number;
   bytes: number;
 }

@@ -34,10 +34,10 @@ interface Case {
 
 it.each<[string, Case]>([
   ['fetches the file at once', { asked: ['whole'] }],
-  ['goes on where it broke off', { part: part(10), asked: ['bytes=10-'] }],
-  ['goes on after a cut', { faults: [() => brokenReply(installer, 400)], asked: ['whole', 'bytes=400-'] }],
-  ['goes on after a silence', { faults: [() => brokenReply(installer, 400, { silent: true })], asked: ['whole', 'bytes=400-'] }],
-  ['begins again without ranges', { part: part(10), faults: [() => fileReply(installer, null)], asked: ['bytes=10-'] }],
+  ['continues where an earlier try has stopped', { part: part(10), asked: ['bytes=10-'] }],
+  ['continues after a cut', { faults: [() => brokenReply(installer, 400)], asked: ['whole', 'bytes=400-'] }],
+  ['continues after silence', { faults: [() => brokenReply(installer, 400, { silent: true })], asked: ['whole', 'bytes=400-'] }],
+  ['begins again without range support', { part: part(10), faults: [() => fileReply(installer, null)], asked: ['bytes=10-'] }],
   ['takes a finished file as it is', { part: installer, asked: [] }],
   ['begins again after a finished file of other bytes', { part: randomBytes(1000), asked: ['whole'] }],
   ['begins again after a file that is too large', { part: randomBytes(1001), asked: ['whole'] }],
@@ -172,7 +172,7 @@ it.each<[string, Partial<{ wrong: boolean; part: number; fault: Fault; foreign: 
     { fault: () => fileReply(next, null) },
     ['plan whole', 'bytes=450-459', 'whole'],
   ],
-  ['is replaced when its result has other bytes', { wrong: true }, ['plan whole', 'bytes=450-459', 'whole']],
+  ['is replaced by the whole installer when its result is wrong', { wrong: true }, ['plan whole', 'bytes=450-459', 'whole']],
   ['is not used when it is for another version', { foreign: true }, ['whole']],
   ['is not used when the whole download has begun', { part: 100 }, ['bytes=100-']],
 ])('a delta %s', async (_name, { wrong, part, fault, foreign }, asked) => {

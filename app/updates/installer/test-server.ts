@@ -7,7 +7,7 @@ import type { AppRelease } from '../../rules/releases.ts';
 import { AppUpdates, type AppUpdatesOptions, type RestartOrder } from './app-updates.ts';
 import { ORIGIN, TEST_KEY } from './test-releases.ts';
 
-/** Answers in the server's place, or lets it answer. */
+/** Returns an answer that replaces the server's, or undefined to let the server answer. */
 export type Fault = (request: Request) => Response | undefined | Promise<Response | undefined>;
 
 const realPause = globalThis.setTimeout;

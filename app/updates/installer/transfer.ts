@@ -49,7 +49,7 @@ export async function waitWhileBusy({ isBusy, signal }: Pick<Transfer, 'isBusy' 
   while (isBusy()) await pause(BUSY_POLL_MS, signal);
 }
 
-/** Room for so many more bytes, and for the copy of this program that will install them. */
+/** Tells whether the disk has room for this many more bytes, and for the copy of this program that will install them. */
 export async function hasRoomFor(bytes: number, { cache }: Pick<Transfer, 'cache'>): Promise<boolean> {
   const [{ bavail, bsize }, program] = await Promise.all([statfs(cache.directory), stat(process.execPath)]);
   return bavail * bsize >= bytes + program.size + SPARE_BYTES;

@@ -1,5 +1,5 @@
 /**
- * The folder in which installers wait. Other programs can write into it, too. So a file is used only if it really lies in this
+ * The folder in which installers wait. Other programs can write into it, too. So a file is used only if it really is in this
  * folder, and an installer only if it has the signed size and hash.
  */
 import { lstat, mkdir, readdir, readFile, realpath, rm } from 'node:fs/promises';
@@ -44,7 +44,7 @@ export class UpdateCache {
     if ((await lstat(this.directory)).isSymbolicLink()) throw updateError('更新缓存目录不可用');
   }
 
-  /** Facts about a file that really lies in this folder. A missing file fails with the file system's own error. */
+  /** Returns facts about a file that really is in this folder. A missing file fails with the file system's own error. */
   async safeFile(path: string): Promise<{ size: number; changed: number; stamp: string }> {
     if (dirname(path) !== this.directory) throw new Failure('更新缓存路径无效');
     const entry = await lstat(path, { bigint: true });
@@ -67,7 +67,7 @@ export class UpdateCache {
     );
   }
 
-  /** The path of a release's installer, once all of its bytes have been hashed. */
+  /** Returns the path of the release's installer after checking the hash of the whole file. Throws if the file is damaged. */
   async verify(release: InstallerRelease, o: { reuseUnchanged?: boolean; signal?: AbortSignal } = {}): Promise<string> {
     const { sha256, bytes } = release;
     const path = this.file(sha256);

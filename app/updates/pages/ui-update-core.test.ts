@@ -45,7 +45,7 @@ it.each<[string, unknown, string | null]>([
   ['files as a list', { ...manifest(), files: [] }, '页面更新清单无效'],
   ['an exchanged file', { ...manifest(), files: { ...manifest().files, 'index.html': entry(1) } }, '页面更新清单校验失败'],
   ['another build', { ...manifest(), runtime: hash('other') }, '页面更新需要不同的客户端版本'],
-])('a manifest with %s', (_what, value, message) => {
+])('accepts or refuses a manifest with %s', (_what, value, message) => {
   if (message) expect(() => validateManifest(value, runtime)).toThrow(message);
   else expect(validateManifest({ ...(value as object), version: '1' }, runtime)).toEqual(value);
 });

@@ -24,7 +24,7 @@ const PAGE_FILE = /\.(html|m?js|css|json|svg|png|jpe?g|webp|ico|woff2|wasm|bin|t
 const PDF_READER_FILE = /^(cmaps\/[^/]+\.bcmap|standard_fonts\/[^/]+\.(pfb|ttf)|([^/]+\/)?LICENSE(_[A-Z0-9_]+)?)$/;
 const RESERVED = new Set(['release-manifest.json', BUNDLED_MANIFEST]);
 
-/** Accepts names that mean the same file on every system, lie in the page folder, and are of a kind that pages use. */
+/** Accepts names that mean the same file on every system, are inside the page folder, and are of a kind that pages use. */
 export function assetName(name: unknown): name is string {
   if (typeof name !== 'string' || name.length > 180) return false;
   if (!name.split('/').every(part => SEGMENT.test(part) && !part.endsWith('.') && !DEVICE.test(part))) return false;

@@ -104,7 +104,7 @@ it.each<[string, Gate]>([
   expect(await app.decided()).toEqual(late);
 });
 
-it('goes back at once from pages with an uncaught error, unless that came from the document before', async () => {
+it('goes back at once from pages with an uncaught error, unless the error came from the previous document', async () => {
   const app = await startWithNewPages();
   app.signals.emit('script-error');
   app.signals.emit('navigated');
@@ -138,7 +138,7 @@ it('applies new pages to an open workspace only if the workspace allows it', asy
   expect(await app.decided()).toEqual([...broken.slice(0, 2), 'new', 'installed index.html']);
 });
 
-it('goes on with the installed pages when their own manifest is damaged', async () => {
+it('keeps using the installed pages when their own manifest is damaged', async () => {
   rmSync(join(world.bundledRoot, 'index.html'));
   const { pages } = await start();
   expect([pages.root(), await pages.check()]).toMatchObject([world.bundledRoot, { enabled: false, status: 'failed' }]);

@@ -105,7 +105,7 @@ export async function createUiUpdateService(options: UiUpdateServiceOptions): Pr
     return { ...known, status: enabled || known.status === 'failed' ? known.status : 'development', enabled };
   };
 
-  /** Ends the watch. True for the first caller only, who then decides about the bundle. */
+  /** Ends the watch. Returns true only to the first caller, who then decides about the bundle. */
   const endWatch = (): boolean => {
     clearInterval(watch?.timer);
     const ended = watch !== null;
@@ -209,7 +209,7 @@ export async function createUiUpdateService(options: UiUpdateServiceOptions): Pr
       window.on('navigated', () => {
         if (watch) Object.assign(watch, { scriptFailed: false, healthySince: null });
       });
-      // The window's guards load the page again, but wait for `settled` first.
+      // `installGuards` makes the window load the page again, but only after `settled`.
       window.on('gone', () => void (endWatch() && restore(TEXTS.process)));
       beginWatch();
     },

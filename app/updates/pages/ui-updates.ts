@@ -63,7 +63,7 @@ const SNAPSHOT_MANIFEST = '.manifest.json';
 
 const isIdOrNothing = (value: unknown): value is string | null | undefined => (value ?? null) === null || digest(value);
 
-/** Null if any part is damaged: the rest could name a bundle that has failed. */
+/** Returns null if any part is damaged, because the other parts could name a bundle that has failed. */
 function stateOf(value: unknown): State | null {
   const given = (value ?? {}) as Partial<State>;
   const { active = null, previous = null, pending = null, attempt = null, blocked, highestSignedAt } = given;
@@ -156,7 +156,7 @@ export class UiUpdates {
     return verifyUiSignature(validateManifest(value, runtime), this.verificationKey);
   }
 
-  /** Gives the folder of a bundle that may be shown. */
+  /** Returns the folder of a downloaded bundle. Throws if the bundle is damaged, not signed or too old. */
   async verify(id: string): Promise<string> {
     await this.loadBundledManifest();
     const folder = this.snapshot(id);
@@ -254,7 +254,7 @@ export class UiUpdates {
     });
   }
 
-  /** Asks the cloud for newer pages and fetches them. A failure is told by `info`. */
+  /** Asks the cloud for newer pages and fetches them. Never throws: `info` reports a failure. */
   check(): Promise<ReturnType<UiUpdates['info']>> {
     if (this.state.attempt) return Promise.resolve(this.info());
     this.checking ??= this.download().then(() => {

@@ -1,6 +1,6 @@
 /**
- * The entry of the installing process. The copied executable runs this file, which lies beside it under the same name. It is
- * built as a single file and needs nothing of the installed program, whose files are about to be replaced.
+ * The entry of the installing process. The copied executable runs this file, which has the same name and is in the same folder.
+ * It is built as a single file and needs nothing of the installed program, whose files are about to be replaced.
  */
 import { type SpawnOptions, spawn } from 'node:child_process';
 import { chmod, readFile, readlink } from 'node:fs/promises';

@@ -9,7 +9,7 @@ import { hashFile } from '../../library/proved-file.ts';
 import { pause } from '../../rules/waits.ts';
 import type { InstallerJob, InstallerResult } from './handoff.ts';
 
-/** What the installation asks of the system that it runs on. */
+/** The functions of the operating system that the installation needs. */
 export interface InstallSystem {
   /** Whether the process with this number is there and runs this executable. */
   runs(pid: number, executable: string): Promise<boolean>;

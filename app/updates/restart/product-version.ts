@@ -13,7 +13,7 @@ async function read(file: FileHandle, position: number, length: number): Promise
   return buffer;
 }
 
-/** Empty when the file has none. */
+/** Returns '' if the file has no product version. */
 export async function readProductVersion(path: string): Promise<string> {
   const file = await open(path, 'r');
   try {

@@ -1,6 +1,6 @@
 /**
  * Lets the program end for an update only when nothing is lost: the pages have saved their work, every file is completely
- * written, and nothing new has begun. If this takes too long, the program goes on as before.
+ * written, and nothing new has begun. If this takes too long, the program continues as before.
  */
 import type { Fetch } from '../../road/fetch.ts';
 import type { LocalFirst } from '../../library/local-first.ts';
@@ -10,7 +10,7 @@ import type { DesktopWindow } from '../../shell/types.ts';
 
 /** The functions with which a part that writes files can be paused. */
 export interface UpdatePauseHooks {
-  /** Starts nothing new from now on; what runs goes on to its end. */
+  /** Starts nothing new from now on, but completes what is running. */
   pauseForUpdate(): void;
   resumeAfterUpdate(): void;
   updateBusy?(): boolean;
@@ -33,14 +33,14 @@ export interface UpdateRestartOptions {
   localFirst: Pick<LocalFirst, 'results' | 'library'> | null;
   downloadPreferences: UpdatePauseHooks & { updateFailures(): number };
   jianying: UpdatePauseHooks;
-  /** The user is choosing a project folder, or file paths of Jianying are being repaired. */
+  /** True while the user is choosing a project folder, or while file paths of Jianying are being repaired. */
   getNativeBusy?: () => boolean;
   timeoutMs?: number;
 }
 
 const READS = ['GET', 'HEAD', 'OPTIONS'];
 const LOOK_AGAIN_MS = 50;
-/** When the restart is called off, a page that hangs is waited for no longer than this. */
+/** After a cancelled restart, wait no longer than this for a page that hangs. */
 const PAGE_RELEASE_MS = 1000;
 
 const busy = (message: string) => new Failure(message, { code: 'update_restart_busy' });

@@ -87,7 +87,7 @@ export const balanceMonitorRoutes = (cloud: Cloud): Route[] => {
     return { ...monitor, reported: status };
   }
 
-  /** False when the query failed; the last balance then stays. */
+  /** Queries a platform's balance. If that fails, returns false and keeps the last balance. */
   function check(call: Call, monitor: Monitor): boolean {
     const now = clock.now();
     let outcome: Partial<Monitor>;

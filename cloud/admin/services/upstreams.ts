@@ -13,7 +13,7 @@ export interface KeptKey {
 
 export const digestOf = (value: string): string => createHash('sha256').update(value).digest('hex');
 
-/** Undefined for an empty field. */
+/** Returns undefined for an empty field. */
 export function keyIn(value: unknown): KeptKey | undefined {
   const key = text(value, 8193);
   if (key.length > 8192) throw invalid('密钥过长');

@@ -3,7 +3,7 @@ import { cut } from '../../../app/rules/text.ts';
 
 const NUMBER = '[\\d一二三四五六七八九十百零]+';
 const heading = (words: string) => new RegExp(`^[\\s#*【[]*(?:(?:${words})\\s*${NUMBER}|第\\s*${NUMBER}\\s*(?:${words}))`, 'i');
-/** Outermost first. Only the first kind that occurs counts, so a segment isn't split at the shots inside it. */
+/** Heading styles, outermost first. Only the first one that occurs counts, so a segment isn't split at the shots inside it. */
 const HEADINGS = [heading('分段|片段|段落|视频|段|segment'), heading('分镜|镜头|场景|场|shot'), /^\s*\d+[.、．)）]/];
 
 function startLines(lines: readonly string[]): number[] {

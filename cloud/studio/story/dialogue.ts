@@ -19,7 +19,7 @@ const ADVERBS = /^(?:却|便|又|也|才|就|忙|连忙|赶忙|急忙|终于|忽
 /** A story's words for how somebody speaks, with the screenplay's words for them. */
 const MANNERS: Record<string, string> = { 叹: '叹气', 大: '大喊', 怒: '愤怒', 惊: '吃惊' };
 
-/** A man or woman without a name. 一个男人 is somebody new, 那个男人 or 男人 one of those who are already there. */
+/** A man or woman without a name. 一个男人 means a new person; 那个男人 and 男人 mean one of those who are already there. */
 const STRANGER =
   /(?<![两几三些])(?:(?:一|(?<=[是有]))[个名位](?:[^，。！？；]{2,12}的)?|(?<=^|[，。！？；])(?:那个?)?)([男女])[人子](?!们)/g;
 /** After these actions, such as handing something over, nodding or keeping silent, the other person speaks. */
@@ -149,7 +149,7 @@ function fillFirstSpeakers(speeches: readonly Speech[]): void {
     speech.speaker = ((known - at) % 2 ? other : next) ?? '';
 }
 
-/** Names that the story gives only later, for example to an old man. Those people have their name from the start. */
+/** Maps nameless people, such as an old man, to the names that the story gives later. The screenplay uses them from the start. */
 function laterNames(people: readonly string[], speeches: readonly Speech[], paragraphs: readonly string[]): Map<string, string> {
   const names = new Map<string, string>();
   const add = (nameless: string | undefined, said = '') => {

@@ -1,5 +1,5 @@
-// Finds the people in a story. A name is a family name with one or two more characters where a subject stands, a calling (a word
-// for a person, such as 掌柜 or 母亲), or the word before a verb of speaking.
+// Finds the people in a story. Three things count as a name: a family name with one or two more characters in the subject's
+// place, a role or title such as 掌柜 or 母亲, and the word before a verb of speaking.
 import { withoutPlaces } from './places.ts';
 import { clausesOf, distinct, linesOf, narrationOf, spokenLine } from './sentences.ts';
 
@@ -39,7 +39,7 @@ export const countOf = (text: string, word: string): number => text.split(word).
 
 const CAST_LIST = /^(?:出场)?(?:人物|角色)[：:](.{1,80})$/;
 
-/** 掌柜 or 老人, which may stand for somebody with a name. */
+/** Returns true for a role such as 掌柜 or 老人. The same person may also have a real name. */
 export const isRole = (name: string): boolean => new RegExp(`^小?(?:${ROLES})$`).test(name);
 
 /** Names that people say themselves, as in 我叫苗苗. They need no family name. */
@@ -58,7 +58,7 @@ function toldNames(clauses: readonly string[]): string[] {
   const told = clauses.join('，');
 
   function nameAt(clause: string, { 1: short = '', 2: third = '', index }: RegExpExecArray): string[] {
-    // The third character belongs to the name only if the name never stands without it, and it is no verb.
+    // The third character belongs to the name only if the name never occurs without it, and if it isn't a verb.
     const isVerb = /[着了过]/.test(clause.charAt(index + short.length + 1));
     const name = !isVerb && countOf(told, short + third) === countOf(told, short) ? short + third : short;
     const repeated = countOf(told, name) > 1;
@@ -79,7 +79,7 @@ function toldNames(clauses: readonly string[]): string[] {
   });
 }
 
-/** In the order of their first appearance. `known` are names that the project already has. */
+/** Returns the names in the order of their first appearance. `known` are names that the project already has. */
 export function peopleOf(text: string, known: readonly string[] = []): string[] {
   const lines = linesOf(text).map(line => line.text);
   const clauses = lines.flatMap(line => clausesOf(withoutPlaces(narrationOf(line))));
@@ -100,7 +100,7 @@ export function peopleOf(text: string, known: readonly string[] = []): string[] 
 export const mentioned = (passage: string, people: readonly string[]): string[] =>
   people.filter(name => passage.includes(name)).sort((a, b) => passage.indexOf(a) - passage.indexOf(b));
 
-/** Decides by the calling, else by the pronoun that refers to the name, else by characters that are usual in such names. */
+/** Decides by the title, else by the pronoun that refers to the name, else by characters that are usual in such names. */
 export function genderOf(name: string, text: string, people: readonly string[]): 'male' | 'female' | undefined {
   if (new RegExp(`(?:${TITLES})$`).test(name)) return FEMALE.test(name) ? 'female' : MALE.test(name) ? 'male' : undefined;
   const told = linesOf(text)

@@ -1,5 +1,5 @@
 // A script as shots: one for each turn of the dialogue and for each sentence or two of action. A shot's text is always a
-// verbatim slice, and only white space lies between two shots.
+// verbatim slice, and there is only white space between two shots.
 import { cut } from '../../../app/rules/text.ts';
 import { mentioned, peopleOf } from './people.ts';
 import { daytimeOf, isIndoors, placeIn, type Setting, sceneHeading, thingsOf } from './places.ts';
@@ -29,7 +29,7 @@ const SOUNDS = [
 
 export interface ShotOrder {
   text: string;
-  /** Neighbouring text or scene headings, which say where the first shot stands. */
+  /** Neighbouring text or scene headings, which tell the place and time of the first shot. */
   context: string;
   knownPeople: readonly string[];
   style: string;

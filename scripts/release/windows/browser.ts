@@ -18,7 +18,7 @@ interface StandInBrowser {
   close(): void;
 }
 
-/** `program` is an executable that runs the script of its own name. */
+/** Installs the stand-in browser. `program` is an executable that runs the script with the same name as itself. */
 export async function installBrowser(wine: Wine, program: string): Promise<StandInBrowser> {
   const running = new Map<ChildProcess, string>();
   const server = createServer(socket => {

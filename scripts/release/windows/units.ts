@@ -27,8 +27,8 @@ interface Report {
 }
 
 /**
- * Copies the project and installs its packages for Windows. The copy is outside this project, whose tools would take it for a
- * package.
+ * Copies the project and installs its packages for Windows. The copy is outside this project, because the project's tools would
+ * take it for a package.
  */
 async function copyProject(): Promise<string> {
   const folder = await fetchLocked(join(tmpdir(), 'davedu-windows'), WINDOWS);

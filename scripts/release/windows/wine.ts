@@ -13,14 +13,14 @@ const RANDOM_LIBRARY = 'LIBRARY bcryptprimitives.dll\nEXPORTS\nProcessPrng = adv
 export interface Wine {
   /** The user's folder. */
   readonly home: string;
-  /** Where a Windows path lies on this machine. */
+  /** Converts a Windows path to the path of the same file on this machine. */
   toHere(path: string): string;
   toWindows(path: string): string;
-  /** Starts a program; `log` takes what it prints. */
+  /** Starts a program. Its output is added to `log`. */
   start(program: string, args?: string[], env?: NodeJS.ProcessEnv, cwd?: string): ChildProcess;
   /** Runs a program to its end and gives the exit code. */
   run(...given: Parameters<Wine['start']>): Promise<number | null>;
-  /** The same with a script of Node.js. */
+  /** Runs a Node.js script to its end and gives the exit code. */
   node(args: string[], env?: NodeJS.ProcessEnv, cwd?: string): Promise<number | null>;
   log(): Promise<string>;
   close(): Promise<void>;

@@ -49,7 +49,7 @@ function chooseVoices(shot: ContinuityShot, { states, body }: Presence, voices: 
   return { characterVoices: { ...selected, ...automatic }, autoCharacterVoices: automatic, warnings };
 }
 
-/** The given shot is not changed. */
+/** Returns a corrected copy of the shot and what was corrected. The given shot is not changed. */
 export function reconcileShotBindings(
   shot: ContinuityShot,
   data: ContinuityData = {},

@@ -24,7 +24,7 @@ export interface IdentityEdit {
   id?: string;
   kind: string;
   name: string;
-  /** One text, as the user typed it. */
+  /** All aliases in one text, as the user typed them. */
   aliases?: string;
   versions?: { id?: string; name: string; referenceId: string }[];
 }

@@ -33,7 +33,10 @@ interface AutomaticReferences {
 const readablePictures = (library: readonly Picture[], projectId: string) =>
   projectPictures(library, projectId).filter(picture => picture.dataUrl);
 
-/** Both texts must be normalised. A name of one character counts only by itself, a Latin name only as a whole word. */
+/**
+ * Both texts must be normalised. A name of one character counts only with delimiters on both sides, a Latin name only as a whole
+ * word.
+ */
 export function mentions(text: string, name: string): boolean {
   if (name.length < 2) return new RegExp(`(?:^|[\\s@，,、:：])${escapeRegExp(name)}(?:$|[\\s，,、:：。])`).test(text);
   if (/^[a-z0-9 _-]+$/.test(name)) return new RegExp(`(?<![a-z0-9])${name}(?![a-z0-9])`, 'i').test(text);

@@ -53,7 +53,9 @@ const LOOKBACK_CHARACTERS = 20;
 
 const spaces = (count: number) => ' '.repeat(count);
 
-/** A quotation mark that is never closed is an ordinary character. To stay fast, each kind is searched in vain only once. */
+/**
+ * A quotation mark that is never closed is an ordinary character. To stay fast, the missing closing mark is looked for only once.
+ */
 function replaceQuoted(text: string, replace: (span: string) => string): string {
   const unclosed = new Set<string>();
   let result = '';
@@ -169,7 +171,7 @@ function isShown(visual: string, name: string, otherNames: readonly string[]): b
     const isOnlyNamed =
       [NEGATION_BEFORE, MENTION_BEFORE].some(words => words.test(wordsBefore)) ||
       NEGATION_AFTER.test(visual.slice(at + name.length));
-    // Tested last, because it may read the whole clause. If it finds nothing there, the search is over.
+    // `OFF_SCREEN` is tested last, because it may read the whole clause.
     if (!isOnlyNamed && !OFF_SCREEN.test(clause)) return true;
   }
   return false;

@@ -125,7 +125,7 @@ export const isSameAsset = (known: NamedAsset, asset: NamedAsset): boolean =>
 
 export const isCharacterOrScene = ({ kind }: NamedAsset): boolean => kind === 'character' || kind === 'scene';
 
-/** An empty prompt counts. Only without a prompt is the next text used. */
+/** Returns the shot's prompt, even if it is empty. The other texts are used only if the shot has no prompt at all. */
 export const sourceText = (shot: ContinuityShot): string => shot.prompt ?? shot.analysis?.prompt ?? shot.text ?? '';
 
 /** The project's pictures that may show a thing of this kind; without a kind, all that may be a reference. */

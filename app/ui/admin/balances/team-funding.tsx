@@ -81,7 +81,7 @@ export function openAgentFund(admin: AdminConsole, studio: string, tell: (messag
     status = { text: open ? RETRY_NOTE : '' };
   }
 
-  /** Null if the operator says that this is the earlier funding again. */
+  /** Returns the funding to send, or null if the operator says that it only repeats the earlier one. */
   async function confirmed({ previousFunding: earlier, ...funding }: PendingTeamFunding): Promise<PendingTeamFunding | null> {
     if (!earlier) return funding;
     const before = `账户“${name}”在 ${localTime(earlier.createdAt)} 已充值 ${number(earlier.amount)}。`;

@@ -47,7 +47,7 @@ const yuan = (value?: number) => `¥${number(value)}`;
 export function createBusinessTab(admin: AdminConsole): ConsoleTab {
   const loads = latestRunOnly();
   let figures: FinanceFigures | null = null;
-  /** Null while the field shows the cloud's rate. */
+  /** The rate that the operator has typed, or null while the field shows the cloud's rate. */
   let typedRate: string | null = null;
   const rateButton = { busy: false };
   const rechargesVisible = () => admin.isPrimary && figures?.canViewRecharges !== false;

@@ -37,13 +37,13 @@ export class ConsoleData {
   stats: PlatformStats | null = null;
   report: OperationsReport | null = null;
   reportFailed = false;
-  /** Null until it has been read, so that unknown figures aren't shown as 0. */
+  /** The usage of each account. Null until it has been read, so that unknown figures aren't shown as 0. */
   usage: Map<string, AccountUsage> | null = null;
   /** Replace this list, never change it in place: sorted copies of it are cached as long as it is the same object. */
   allUsers: readonly UserAccount[] = [];
   accountNamesLoaded = false;
   usersFailed = false;
-  /** Null until they are read. */
+  /** The upstream providers, or null until they have been read. */
   apis: UpstreamProvider[] | null = null;
   models: VideoModelCatalogEntry[] = [];
   /** The whole last reply of the model list, with what the cloud says it supports. */

@@ -17,11 +17,11 @@ export interface UserAccount {
   subsiteId?: string;
   subsiteName?: string;
   subsiteCustomer?: boolean;
-  /** Null as long as the cloud hasn't added it up. */
+  /** The sum of the account's recharges, or null while the cloud hasn't added it up. */
   rechargeTotal?: number | null;
   signinBalance?: number | null;
   inviteBalance?: number | null;
-  /** Null or absent if the cloud can't switch it. */
+  /** Whether the account may use the API. Null or absent if the cloud can't switch this. */
   apiAccessEnabled?: boolean | number | null;
   apiAccessPreview?: boolean;
   apiAccessUnverified?: boolean;

@@ -105,11 +105,11 @@ export function request<T = Record<string, unknown>>(path: string, options: Cons
 
 export const statusOf = (error: unknown): number => (error instanceof RequestFailure ? (error.status ?? 0) : 0);
 
-/** Nobody knows whether the cloud has done what the request asked for. */
+/** Returns true if it is unknown whether the cloud has done what the request asked for. */
 export const isUnanswered = (error: unknown): boolean =>
   !(error instanceof Failure) || error.status === undefined || error.status === 408 || error.status >= 500;
 
-/** The cloud says that nobody is signed in, or no administrator. */
+/** Returns true if the cloud says that nobody is signed in, or that the user is no administrator. */
 export const refusesSignIn = (error: unknown): boolean =>
   [401, 403].includes(statusOf(error)) || (error instanceof Error && /请先登录|只有管理员/.test(error.message));
 

@@ -40,7 +40,7 @@ export function createSignIn(factories: TabFactories, draw: () => void): SignIn 
   let adminSessionPending = false;
   /** Kept after a sign-out, so that the next console opens with the same tab. */
   let tab: TabKey = 'overview';
-  /** The console whose sign-in has expired. If the same administrator signs in again, it goes on with the typed text. */
+  /** The console whose sign-in has expired. If the same administrator signs in again, it continues with its typed text. */
   let expired: AdminConsole | null = null;
 
   function show(next: Screen): void {

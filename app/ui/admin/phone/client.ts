@@ -30,7 +30,7 @@ export interface Transport {
 
 /** One open operation for each administrator. */
 export interface BalanceJournal extends Journal<PendingBalanceOperation> {
-  /** Null when none is open. */
+  /** Returns null if the administrator has no open operation. */
   read(actor: string): Promise<unknown>;
 }
 

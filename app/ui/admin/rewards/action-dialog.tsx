@@ -70,7 +70,7 @@ interface RewardAdminAction {
 }
 
 const UNCONFIRMED = '操作未确认';
-/** With these the cloud refuses before it looks at the action, so they don't tell whether an earlier try was booked. */
+/** With these statuses the cloud refuses before it looks at the action. So they don't tell whether an earlier try was booked. */
 const EARLY_REFUSALS = [401, 403, 408, 429];
 
 async function send(json: RewardAdminAction): Promise<void> {

@@ -50,7 +50,7 @@ export function createVideoModels(data: ConsoleData, changed: () => void) {
   }
 
   return {
-    /** Null until they were read once. */
+    /** Returns the models that are on sale, or null before the first list has been read. */
     onSale(): ModelSummary[] | null {
       adoptCatalog();
       return taskModelsLoadedAt ? taskModels.filter(isOnSale) : null;

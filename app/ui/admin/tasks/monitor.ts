@@ -202,7 +202,7 @@ export class TaskMonitor {
     }
   }
 
-  /** False if another query is needed, because the page or the chosen model no longer exists. */
+  /** Returns false if another query is needed, because the page or the chosen model no longer exists. */
   private show(reply: ListReply): boolean {
     if (this.filters.kind === 'canvas' && !reply.taskKindsSupported?.includes('canvas')) {
       this.showNoRows(NO_TASKS, '');

@@ -79,7 +79,7 @@ export function playTaskVideo(video: HTMLVideoElement, { url, expiresAt, signal,
     return pause(bounded(RETRY_WAIT_MS * counts.probeRetries), signal);
   }
 
-  /** False when the retries are spent. */
+  /** Returns true when the video can be loaded, and false when the retries are used up or the playback has ended. */
   async function probeUntilServed(): Promise<boolean> {
     while (!stopIfSpent()) {
       try {

@@ -45,7 +45,10 @@ export interface UserFilters {
   status: string;
 }
 
-/** Administrators last, then the highest balance first; among equals the account that was searched for by its whole name. */
+/**
+ * Returns the matching accounts: administrators last, the others with the highest balance first. Among equal balances, the
+ * account whose whole name was searched for comes first.
+ */
 export function findUsers(users: readonly UserAccount[], { search, type, team, status }: UserFilters): UserAccount[] {
   const query = search.trim().toLowerCase();
   const matches: { user: UserAccount; admin: number; balance: number; exact: number }[] = [];

@@ -33,7 +33,7 @@ export interface ReversePromptRecord {
   request?: object;
   result: string;
   error: string;
-  /** Sending the stored request again can't succeed. */
+  /** True if sending the stored request again can't succeed. */
   failed?: boolean;
 }
 
@@ -54,9 +54,9 @@ export interface CanvasNode extends Point {
   resolution?: string;
   duration?: number;
   videoResolution?: string;
-  /** A group is the cards that carry the same id, at least two. */
+  /** The id of the card's group. A group has at least two cards. */
   groupId?: string;
-  /** How the prompt names the cards linked into this one, by their ids. */
+  /** The names that the prompt uses for the cards linked into this card, by card id. */
   referenceLabels?: Record<string, string>;
   reversePrompt?: ReversePromptRecord;
 }
@@ -117,13 +117,13 @@ export interface CanvasUpscaleJob extends CanvasJob {
 export interface CanvasBoard {
   version: 1;
   id: string;
-  /** Empty for a board that is older than projects. */
+  /** Empty for a board that was made before there were projects. */
   projectId: string;
   name: string;
   updatedAt: number;
   view: View;
   grid: boolean;
-  /** Later cards lie above earlier ones. */
+  /** Later cards are drawn above earlier ones. */
   nodes: CanvasNode[];
   edges: CanvasEdge[];
   imageJobs?: CanvasImageJob[];
@@ -175,7 +175,7 @@ export function cleanGroups(nodes: readonly CanvasNode[]): void {
   for (const node of nodes) if ((groups.get(node.groupId ?? '')?.length ?? 0) < 2) delete node.groupId;
 }
 
-/** Gives each old id a new one, and the same one whenever it is asked again. */
+/** Returns a function that replaces ids. It always gives the same new id for the same old id. */
 export function createIdReplacer(): (old: string) => string {
   const ids = new Map<string, string>();
   return old => {

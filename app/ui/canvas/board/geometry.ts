@@ -1,4 +1,4 @@
-// Where things lie on a board, in world pixels.
+// Calculates places and sizes on a board, in pixels at a zoom of 100%.
 import type { CanvasNode, Point, View } from './document.ts';
 
 export interface Size {
@@ -82,7 +82,7 @@ export function gridLines({ width, height }: Size, cell: number): string {
   return path;
 }
 
-/** Shows all cards, none of them under the bars above and below. */
+/** The view that shows all cards, with none of them under the bars above and below. */
 export function fittingView(cards: readonly Box[], viewport: Size): View {
   if (!cards.length) return { x: 0, y: 0, z: 1 };
   const all = boundsOf(cards);
@@ -91,7 +91,7 @@ export function fittingView(cards: readonly Box[], viewport: Size): View {
   return { x: (viewport.width - all.width * z) / 2 - all.x * z, y: 90 + (area.height - all.height * z) / 2 - all.y * z, z };
 }
 
-/** Shows one card, with space for its settings below. */
+/** The view that shows one card, with space for its settings below. */
 export function centredView(card: Box, viewport: Size): View {
   const z = clamp(Math.min((viewport.width - 60) / card.width, (viewport.height - 440) / card.height), 0.4, 1);
   const top = Math.max(120, (viewport.height - 340 - card.height * z) / 2);

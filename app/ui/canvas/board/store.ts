@@ -16,7 +16,7 @@ interface Rows {
 }
 
 interface BoardStoreOptions {
-  /** The project whose boards the page shows. Empty for the boards that are older than projects. */
+  /** The project whose boards the page shows. Empty for boards that were made before there were projects. */
   projectId: string;
   belongs(board: CanvasBoard): boolean;
   /** The status line or the list has changed. */
@@ -42,7 +42,7 @@ export class BoardStore {
   deleting = '';
   readonly previews = createCanvasImagePreviews();
 
-  // A job's id must be on the disk before its paid request leaves.
+  // A job's id must be on the disk before its paid request is sent.
   private readonly db = database<Rows>(databases.creativeCanvas, { keepOpen: true, durable: true });
   private media = new Map<string, Blob>();
   /** A media id never changes its content, so what is stored once is not written again. */
@@ -66,7 +66,7 @@ export class BoardStore {
     this.summaries = own.map(({ document }) => boardInfo(document));
   }
 
-  /** Whether this very board is still open, for the account that opened it. */
+  /** Returns true if this board object is still the open one and the sign-in hasn't ended. */
   holds(board: CanvasBoard): boolean {
     return !this.ended && this.board === board;
   }
@@ -118,7 +118,7 @@ export class BoardStore {
     stored(storedKeys.lastCanvas(this.owner)).set(board.id);
   }
 
-  /** With `background`, the status line doesn't change: for a job's own changes. */
+  /** Jobs set `background` for their own changes, so that the status line doesn't change. */
   markChanged({ background = false } = {}): void {
     if (this.ended) return;
     this.revision++;
@@ -204,7 +204,7 @@ export class BoardStore {
     return address;
   }
 
-  /** The whole file: from memory, else the generated result. Undefined for a card without media. */
+  /** Returns the card's whole file, from memory or from the cloud, or undefined if the card has no media. */
   async loadMedia(node: CanvasNode): Promise<Blob | undefined> {
     const { board, owner } = this;
     const { id, asset, resultUrl } = node;

@@ -31,7 +31,7 @@ test.each<[number, object, Partial<CanvasJob>, boolean]>([
     { status: 'queued' },
     true,
   ],
-])('an image job answered %i %j', async (status, body, expected, holdsUpRestart) => {
+])('an image job that the cloud answers with %i %j becomes %j', async (status, body, expected, holdsUpRestart) => {
   answer(status, body);
   const job = { ...JOB, request: { jobId: 'j' } };
   const { jobs, apply } = await resume({ imageJobs: [job] });
@@ -69,7 +69,7 @@ test('copying a picture is tried until it succeeds or the picture is gone', asyn
   const job = { ...JOB, status: 'completed', request: { prompt: '灯' }, applied: [0, 1, 2], copied: [1] };
   await resume({ projectId: 'p', nodes: [], imageJobs: [job] });
   while (job.copied.length < 3) await vi.advanceTimersByTimeAsync(10_000);
-  // Both are copied at the same time.
+  // Pictures 0 and 2 are copied at the same time, so the order of the tries can vary.
   expect(tries.sort()).toEqual(['j-0', 'j-0', 'j-2']);
 });
 

@@ -32,7 +32,7 @@ async function readUpscale({ owner, sourceId, upscaleId, payload }: CanvasUpscal
   );
 }
 
-/** False when there is nothing to follow. */
+/** Updates the job from the cloud. Returns false if the cloud doesn't know the upscale. */
 async function check({ job, apply }: Watch<CanvasUpscaleJob>): Promise<boolean> {
   const found = await readUpscale(job);
   job.upscaleId ||= found?.id;

@@ -1,6 +1,6 @@
-// Generates videos from a card, paid through the video page's service. Each video has its own key. It is submitted only if the
-// cloud doesn't know that key and the status "submitting" is stored; from then on it is only looked up. An order that never
-// arrived ends when the cloud has closed its key.
+// Generates videos from a card, paid through the video page's service. Each video has its own key and is submitted only once: the
+// cloud must not know the key yet, and the status "submitting" must be stored. After that, the page only looks for the order. If
+// the order never arrived, the video fails as soon as the cloud has closed the key.
 import { resourcePath } from '../../../rules/cloud-paths.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';
@@ -215,7 +215,7 @@ async function runJob(watch: VideoWatch): Promise<void> {
 }
 
 export interface VideoJobs extends Watchers<CanvasVideoJob> {
-  /** Also false if the next video's order is lost: the cloud neither knows nor closes its key, so the search may never end. */
+  /** True while the job is running, unless the next video's order is lost: the search for a lost order may never end. */
   isUnderWay(job: CanvasVideoJob): boolean;
   catalog(): Promise<VideoServiceModel[]>;
   start(node: CanvasNode): Promise<void>;

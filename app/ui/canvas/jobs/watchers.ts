@@ -23,11 +23,11 @@ export interface Watch<Job> {
   job: Job;
   /** The job was stored a moment ago, and nothing has been sent for it. */
   isNew: boolean;
-  /** Its board is still the open one. */
+  /** True while the job's board is the open one. */
   current(): boolean;
-  /** Current, and not finished. */
+  /** True while the job is current and not finished. */
   wanted(): boolean;
-  /** Stores the board if the job has changed since this last succeeded. */
+  /** Stores the board if the job has changed since the last successful call. */
   save(): Promise<void>;
   /** Waits until no action or gesture is under way, then places the results. False if the job is no longer current by then. */
   apply(results: readonly JobResult[]): Promise<boolean>;

@@ -1,4 +1,4 @@
-// The wiring of the canvas page: its parts in their order, the one action that runs at a time, and the start.
+// Puts the canvas page together and starts it. Only one of the user's actions runs at a time.
 import './page.css';
 import '../stage/stage.css';
 import { render } from 'preact';

@@ -17,7 +17,7 @@ import type { BoardStore } from '../board/store.ts';
 const query = new URLSearchParams(location.search);
 
 export const PROJECT_ID = query.get('project') ?? '';
-/** The page shows the boards that are older than projects. */
+/** True if the page shows the boards that were made before there were projects. */
 const IS_LEGACY = query.get('legacy') === '1';
 
 const projects = () => window.DaveduProjects;

@@ -22,7 +22,7 @@ function Miniature({ nodes }: { nodes: BoardSummary['preview'] }): VNode {
   const { width, height, audioHeight } = MINIATURE;
   const all = boundsOf(nodes.map(({ x, y }) => ({ x, y, width, height })));
   const scale = Math.min(260 / all.width, 115 / all.height);
-  // The cards are drawn from 20 on. This view box centres them.
+  // The drawing of the cards begins at 20, 20. This view box centres it.
   const [left, top] = [(all.width * scale - 260) / 2, (all.height * scale - 115) / 2];
   return (
     <svg viewBox={`${left} ${top} 300 155`} aria-hidden="true">

@@ -6,7 +6,7 @@ const EDGE = 8;
 const GAP = 16;
 const ACTION_BAR_SPACE = 72;
 const LEAST = { sideRoom: 320, height: 160 };
-/** In a lower window the settings always have their compact form. */
+/** In a window up to this height, the settings always have their compact form. */
 const LOW_WINDOW = 720;
 
 /** Everything that the places depend on, except the card. */

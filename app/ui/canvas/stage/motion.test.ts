@@ -8,7 +8,7 @@ vi.mock('../page/elements.ts', () => ({
   elements: { effects: document.createElement('div'), viewport: document.createElement('div') },
 }));
 
-test('a card arrives once, and its result too, however many other cards have been on boards since', () => {
+test('the entrance of a card and the arrival of its result are shown once, even after thousands of other cards', () => {
   vi.useFakeTimers();
   const card = document.createElement('div');
   const job = { id: 'job', status: 'processing' };

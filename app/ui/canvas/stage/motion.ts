@@ -63,7 +63,7 @@ export function createCanvasMotion(cards: CardBoxes, jobs: Jobs): CanvasMotion {
     states.clear();
   }
 
-  /** What is on the board stays known: its cards must not arrive a second time. */
+  /** Forgets all cards except those on the board. Otherwise their entrance would be shown a second time. */
   function forgetAllBut(nodes: readonly CanvasNode[]): void {
     const shown = nodes.filter(({ id }) => seen.has(id));
     const kept = shown.flatMap(node => jobs.state(node) ?? []);

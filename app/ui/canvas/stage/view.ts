@@ -11,7 +11,10 @@ const COARSE_CELL = 250;
 const SHARPEN_MS = 160;
 /** In the window's pixels. Thinner links would hardly be visible when the board is zoomed out. */
 const THINNEST_LINK = 1.5;
-/** Cards are drawn up to `drawn` beyond the view, and again when less than `least` is left, both in parts of the view's size. */
+/**
+ * Margins around the view, as parts of its size. Cards are drawn up to the margin `drawn`. They are drawn again when the view has
+ * moved so far that a margin is smaller than `least`.
+ */
 const MARGIN = { drawn: 0.5, least: 0.15 };
 
 export interface CanvasView {

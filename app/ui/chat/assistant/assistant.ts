@@ -1,5 +1,5 @@
 // One conversation: its stored document, its running work, and its files, images and model. It lives as long as the page, so a
-// reply goes on while the user looks at another conversation.
+// reply continues while the user looks at another conversation.
 import { Failure } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';
 import { sendScript } from '../../kit/assets/project-exchange.tsx';

@@ -20,7 +20,10 @@ export function sendOnEnter(event: KeyboardEvent, send: () => unknown): void {
   send();
 }
 
-/** "发送" and "停止" appear in the same place, so the second click of a double click could stop a paid reply or send a message. */
+/**
+ * "发送" and "停止" appear in the same place. So `pressedOnce` ignores the second click of a double click, which could stop a paid
+ * reply or send a message.
+ */
 function SendButton({ assistant }: { assistant: WorkflowAssistant }): VNode {
   const { busy, turns, doc, images } = assistant;
   if (turns.replyRun) {

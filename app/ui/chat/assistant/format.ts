@@ -11,7 +11,7 @@ const inline = (text: string): string =>
     .replace(/\*\*([^*\n]+)\*\*/g, '<strong>$1</strong>');
 
 interface Item {
-  /** The number as written in the reply, so that counting goes on after text between two items. Absent for a bullet. */
+  /** The number as written in the reply, so that counting continues after text between two items. Absent for a bullet. */
   number?: string;
   text: string;
 }

@@ -45,14 +45,14 @@ async function readLibrary(owner: string, projectId: string, query = '') {
 }
 
 /**
- * Must succeed once before `projectMaterial`: it makes the library copy to the disk what only the cloud has, and restore missing
- * files. That writes all records of the account, so later reads use the disk only.
+ * Call this once before `projectMaterial`. The library then copies records that only the cloud has to the disk, and restores
+ * missing files. That writes all records of the account, so later reads use the disk only.
  */
 export async function prepareMaterial(owner: string, projectId: string): Promise<void> {
   await readLibrary(owner, projectId);
 }
 
-/** Read again for every turn: other pages may have changed the script since the last one. */
+/** Reads the project again for every turn, because other pages may have changed the script since the last one. */
 export async function projectMaterial(owner: string, project: LocalProject): Promise<ProjectMaterial> {
   const { config: libraryConfig, draft, assets } = await readLibrary(owner, project.id, library().isLocal() ? DISK_ONLY : '');
   const series = storedRecord<EpisodeSeries>(seriesKey(owner, project.id));

@@ -95,7 +95,7 @@ export class ChatFiles {
     await this.import([file]);
   }
 
-  /** False when the user keeps the file. */
+  /** Returns false if the user decides to keep the file. */
   async remove(id: string): Promise<boolean> {
     if (this.host.busy || this.importing) throw new Failure('请等待当前操作完成');
     const confirmed = await siteConfirm({
@@ -110,7 +110,7 @@ export class ChatFiles {
     return true;
   }
 
-  /** True when the file has its transcript afterwards. */
+  /** Returns true if the file has been transcribed. */
   async transcribe(record: StoredChatFile, onStart: () => void): Promise<boolean> {
     if (this.transcribing) return false;
     if ((record.duration ?? 0) > LONGEST_SOUND_SECONDS)
@@ -136,7 +136,7 @@ export class ChatFiles {
     }
   }
 
-  /** The other conversations of the task see the change at once. */
+  /** Tells the task's other conversations that the files have changed. */
   changed(): void {
     window.dispatchEvent(pageEvent('chat:files-changed', { owner: this.host.owner, scope: this.scope() }));
   }

@@ -39,7 +39,7 @@ function Content({ file }: { file: StoredChatFile }): VNode {
 
 export class FilesDialog {
   private dialog: OpenDialog | null = null;
-  /** Null while the list is shown. */
+  /** The file in the preview. Null while the list is shown. */
   private file: StoredChatFile | null = null;
   private message = { text: '', failed: false };
 

@@ -45,7 +45,7 @@ beforeEach(() => {
   Object.assign(navigator, { locks: { request } });
 });
 
-test('an unfinished image completes by itself, and the conversation can be used while it does', async () => {
+test('an unfinished image completes automatically, and the conversation can be used at the same time', async () => {
   const { host, images, image } = conversation({});
   answer([200, { status: 'queued' }], [200, MADE]);
   images.followUnfinished();
@@ -59,9 +59,9 @@ test('an unfinished image completes by itself, and the conversation can be used 
 test.each<[string, Partial<AssistantImageJob>, number, string]>([
   ['an hour ago', { orderedAt: Date.now() - HOUR }, 0, 'completed'],
   ['two days ago', { orderedAt: Date.now() - 48 * HOUR }, 0, 'failed'],
-  ['by an older version, for a reply of today,', {}, Date.now() - HOUR, 'completed'],
-  ['by an older version, at some time,', {}, 0, 'failed'],
-])('an image ordered %s that the cloud doesn’t know', async (_, job, createdAt, status) => {
+  ['by an older version, for a reply of today', {}, Date.now() - HOUR, 'completed'],
+  ['by an older version, for an old reply', {}, 0, 'failed'],
+])('an image that the cloud doesn’t know is ordered again only within a day: ordered %s', async (_, job, createdAt, status) => {
   const { images, image } = conversation(job, createdAt);
   answer([404, { error: '任务不存在' }], [200, MADE]);
   await images.generateImage('t').catch(() => {});

@@ -13,7 +13,7 @@ it('reads an address once, and nothing after it is closed', async () => {
   expect(fetcher).toHaveBeenCalledOnce();
 });
 
-it('keeps an image that the cloud has deleted, and asks only once for one that is gone', async () => {
+it('keeps an image after the cloud has deleted it, and stops asking for an image that no longer exists', async () => {
   const address = ADDRESS.replace('job-1', 'job-2');
   const expired = { fetcher: reply(410, 'text/plain') };
   await new ChatImageStore('demo', { fetcher: reply(200, 'image/png') }).keep(address);
@@ -33,6 +33,6 @@ it.each([
   ['图片已过期', reply(410, 'image/png')],
   ['图片格式无效', reply(200, 'image/svg+xml')],
   ['原图读取超时', () => new Promise<never>(() => {})],
-])('says %s', (message, fetcher) =>
+])('reading an image fails with the message %s', (message, fetcher) =>
   expect(new ChatImageStore('demo', { fetcher, timeoutMs: 200 }).get(ADDRESS)).rejects.toThrow(message),
 );

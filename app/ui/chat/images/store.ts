@@ -12,7 +12,7 @@ const IMAGE_ADDRESS = /^\/api\/image-generation\/jobs\/[A-Za-z0-9_-]+\/images\/[
 const ENDED = '登录会话已结束';
 const ENDINGS: Record<string, string> = { 'image/png': 'png', 'image/jpeg': 'jpg', 'image/webp': 'webp' };
 
-/** Undefined for anything but the three kinds of picture that the cloud makes. */
+/** Returns the file extension for the image, or undefined if the cloud doesn't make images of this type. */
 export const imageEnding = (image: Blob): string | undefined => ENDINGS[image.type.replace(/\s*;.*/, '')];
 
 export function imageAddress(url: unknown): string {

@@ -131,7 +131,7 @@ export class ChatWorkbench {
     }
   }
 
-  /** Opens the first thread, of the archived ones if `archived`. Starts a new thread if there is none. */
+  /** Opens the first thread or, with `archived`, the first archived one. Starts a new thread if there is none. */
   openFirst(archived = this.archiveView): Promise<void> {
     const first = this.index.threads().find(({ archivedAt }) => Boolean(archivedAt) === archived);
     return first ? this.open(first.id) : this.newThread();
@@ -168,7 +168,7 @@ export class ChatWorkbench {
   }
 
   end(): void {
-    // Before `dead` is set, because each assistant still saves what the user was typing.
+    // End the assistants before `dead` is set, because each of them still saves what the user was typing.
     for (const { assistant } of this.instances.values()) assistant.dispose();
     this.dead = true;
     this.fileStore.close();

@@ -58,7 +58,7 @@ export class ChatModelPicker {
     window.addEventListener('workflow:api-settings', settingsChanged, { signal: host.life });
   }
 
-  /** Empty until a reading has succeeded. */
+  /** The id of the current model. Empty until it has been read. */
   get model(): string {
     return (this.ready && this.data?.profile.model) || '';
   }

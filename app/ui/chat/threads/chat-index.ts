@@ -31,7 +31,7 @@ interface IndexValue {
   tasks?: ChatTaskEntry[];
 }
 
-/** Older versions had one conversation for a whole project. */
+/** True for a thread from an older version, which had one conversation for a whole project. */
 export const hasSharedDocument = (entry: ChatThreadEntry): boolean => Boolean(entry.projectId) && entry.documentKind !== 'chat';
 
 export const threadDocumentKey = (owner: string, entry: ChatThreadEntry): string =>
@@ -95,7 +95,7 @@ export class ChatIndex {
     return new LocalProjectDocument<AssistantConversation>(this.keyOf(entry)).value;
   }
 
-  /** Puts the entry first. */
+  /** Saves the entry and moves it to the top of the list. */
   update(entry: ChatThreadEntry): void {
     const touched = { ...entry, updatedAt: Date.now() };
     this.change(({ threads }) => ({ threads: [touched, ...threads.filter(({ id }) => id !== entry.id)] }));

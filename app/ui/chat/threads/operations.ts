@@ -106,7 +106,7 @@ export async function deleteThread(chat: ChatWorkbench, id: string): Promise<voi
   if (await ifFree(key, remove, refusing('这段对话仍在处理，请稍后再删除'))) await chat.openFirst();
 }
 
-/** Renames a task or, without an id, makes one. Gives its id. */
+/** Renames the task with this id, or creates a task if no id is given. Returns the task's id. */
 export function saveTask(chat: ChatWorkbench, typed: string, id?: string): string {
   chat.guard();
   const name = typed.trim();

@@ -34,7 +34,7 @@ export function createClipList({ shell, project, preview, sounds }: Editor, plan
     if (state.clips[0]) preview.selectSource(state.clips[0]);
   }
 
-  /** Names each file that can't be read in `errors`, and goes on with the others. */
+  /** Reads the files one by one. A file that can't be read is skipped and named in `errors`. */
   async function readFiles(files: File[], job: MediaJob, errors: string[]): Promise<EditClip[]> {
     const staged: EditClip[] = [];
     for (const file of files) {

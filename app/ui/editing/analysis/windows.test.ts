@@ -47,7 +47,7 @@ test.each([
   [{}, 'speech B@0', ['speech B@0']],
   [{ episodeMode: 'scene' }, 'speech B@0', ['speech B@0', 'vision B@0', 'vision B@30', 'vision C@0']],
 ])(
-  'with %j, a failed %s does not stop the clips after it, and while it fails only that request is sent again',
+  'with %j, a failed request (%s) does not stop the next clips, and the next attempt sends only that request again',
   async (settings, failing, renewed) => {
     const clips = project(10, 40, 10);
     const first = await analyse(clips, settings, { failing });

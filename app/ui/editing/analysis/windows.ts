@@ -178,7 +178,7 @@ export interface AnalysisFailure {
   text: string;
 }
 
-/** Analyses every clip and returns what failed. After a failure the next clip follows; only a cancellation ends it early. */
+/** Analyses every clip and returns what failed. A failure doesn't stop the next clips; only a cancellation does. */
 export async function analyzeClips(run: AnalysisRun, kinds: { speech: boolean; vision: boolean }): Promise<AnalysisFailure[]> {
   const { clips, settings, job } = run;
   const failures: AnalysisFailure[] = [];

@@ -135,7 +135,7 @@ export function createCuts(
     plans.replaceSegment(segment.id, { ...segment, ...change });
   }
 
-  /** False when the typed time is refused. */
+  /** Changes the start or the end of a segment. Returns false if the typed time is not valid. */
   function trim(segment: Segment, edge: 'start' | 'end', typed: string): boolean {
     const time = readNumber(typed) ?? Number.NaN;
     const [start, end] = edge === 'start' ? [time, segment.end] : [segment.start, time];

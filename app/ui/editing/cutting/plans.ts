@@ -54,7 +54,7 @@ export function createPlans({ shell, form, project, review, progress, router, la
     return true;
   }
 
-  /** For actions that need a plan. Shows the reason if there can't be one. */
+  /** Builds a plan if there is none yet. Returns false and shows the reason if that isn't possible. */
   function ensurePlan(): boolean {
     try {
       return state.plan !== null || buildPlan();

@@ -222,7 +222,7 @@ export class Outputs {
     this.host.render();
   }
 
-  /** The selected outputs in the list's order; nothing while the page is locked or none is selected. */
+  /** Returns the selected outputs in the list's order, or null if the page is locked or none is selected. */
   private chosen(whenNone: string): EditOutput[] | null {
     if (this.host.locked()) return null;
     const chosen = this.list.filter(({ id }) => this.selectedOutputs.has(id));

@@ -1,5 +1,5 @@
 // The mix of the clips' own sound, the music and the dialogue track. Music runs on the project's time, not the episode's: it
-// fades in and out once, and goes on across episodes.
+// fades in and out once, and continues across episodes.
 import { Failure } from '../../../rules/failure.ts';
 import { isPositive } from '../../kit/media/clips/clip.ts';
 import { type MediaJob, releaseNode } from '../../kit/media/clips/job.ts';

@@ -75,7 +75,7 @@ function selectHighlight(items: Item[], longest: number): (Interval & { reason: 
   return { start, end: start + length, reason: readText(best.reason, 1000) };
 }
 
-/** Covers the kept range exactly once. Where scenes overlap, the earlier one keeps the shared time. */
+/** Divides the kept range into pieces without gaps. Where scenes overlap, the earlier one keeps the shared time. */
 function sourcePieces(kept: Interval, scenes: Piece[]): Piece[] {
   const pieces: Piece[] = [];
   let cursor = kept.start;

@@ -29,7 +29,7 @@ test.each([
   [SCENES, [40, 40, 40, 40, 40], [80, 120]],
   [SCENES, [150, 30, 30], [150, 60]],
   [SCENES, [30, 150, 30], [30, 150, 30]],
-])('%j cuts %j into %j', (settings, lengths, expected) => {
+])('the settings %j cut clips of %j seconds into episodes of %j seconds', (settings, lengths, expected) => {
   const episodes = split(settings, lengths);
   expect(episodes.map(episode => episode.duration)).toEqual(expected);
   expect(episodes.map(episode => episode.timelineStart)).toEqual([

@@ -84,7 +84,7 @@ test.each([
   [{ sceneFromKey: 'c' }, {}, 15],
   [{ sceneChangeConfidence: 0.84 }, {}, 15],
   [{ sceneChangeReason: ' ' }, {}, 15],
-])('a flash needs proof of a change of location: %j %j', (change, settings, length) => {
+])('a flash needs proof of a change of location: with the scene %j and the settings %j', (change, settings, length) => {
   const { clips, segments } = twoPlaces(change);
   expect(timelineSegments(segments, clips, settings).at(-1)?.timelineEnd).toBeCloseTo(length);
 });

@@ -37,7 +37,7 @@ test('a task that runs late raises the estimate, and tasks that ran in parallel 
 test.each([
   [true, 30],
   [false, 20],
-])('with serial kinds %s, 10 s of speech and 20 s of vision take %d s', (serial, seconds) => {
+])('with `serialKinds: %s`, 10 s of speech and 20 s of vision take %d s', (serial, seconds) => {
   const { serve, remaining } = meterOf(['s1', 's2', 'v1', 'v2'], serial);
   serve(10_000, 's1');
   serve(20_000, 'v1');

@@ -68,7 +68,7 @@ export interface Segment extends Interval {
   boundaryConfidence?: number;
   issues?: PictureIssue[];
   frame?: Framing;
-  /** In a piece that was cut from a segment: the id of the segment that the plan had there at first. */
+  /** Set in pieces that were cut from a segment: the id of the plan's original segment. */
   originalSegmentId?: string;
 }
 

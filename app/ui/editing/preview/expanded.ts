@@ -113,7 +113,7 @@ export function createExpandedPreview(host: EditingHost, preview: PreviewPlayer)
     closeExpandedPreview();
   });
 
-  /** The view's reference to the viewer element. */
+  /** Called by the view with its viewer element, or with null when the element is removed. */
   function attach(element: HTMLElement | null): void {
     viewer = element;
     if (element) syncExpandedPreview();

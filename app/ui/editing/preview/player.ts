@@ -15,7 +15,7 @@ import { isActive, paintPreview } from '../render/paint.ts';
 import { createElement } from './elements.ts';
 import { nearestProjectTime, projectTimeOf } from './project-time.ts';
 
-/** In seconds. This close to an end, the next display frame would already be past it. */
+/** Playback ends this many seconds early, because the next display frame would already be past the end. */
 const VIDEO_END_MARGIN_SECONDS = 0.015;
 const FLASH_END_MARGIN_SECONDS = 0.005;
 const PROJECT_END_MARGIN_SECONDS = 0.02;
@@ -456,7 +456,7 @@ export class PreviewPlayer {
     return false;
   }
 
-  /** False when there is no clip to take the size from. */
+  /** Paints the current picture. Returns false if there is no clip to take the size from. */
   private paint(): boolean {
     const { host, timeline, source, surface, clip } = this;
     const segments = host.activeSegments().filter(segment => segment.enabled !== false);

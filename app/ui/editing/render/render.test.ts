@@ -13,7 +13,7 @@ test.each([
   [1080, 1920, { ratio: '16:9', outputShortSide: 1080 }, [1922, 1080, 30, 13_700_016]],
   [1280, 720, { ratio: '1:1', outputFps: 24 }, [1280, 1280, 24, 8_650_752]],
   [321, 181, {}, [322, 182, 30, 8_000_000]],
-])('a clip of %d × %d with %j', (width, height, settings, geometry) => {
+])('a clip of %d × %d with %j gets the right output size and rates', (width, height, settings, geometry) => {
   expect(Object.values(renderGeometry([{ width, height }], settings))).toEqual(geometry);
 });
 

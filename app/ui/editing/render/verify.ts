@@ -21,7 +21,7 @@ export function requireRecordedDuration(actual: number, expected: number, { widt
 }
 
 /**
- * Warns if an episode is complete but won't run smoothly: on an overloaded machine, clips stall while the recorder goes on, or
+ * Warns if an episode is complete but won't run smoothly: on an overloaded machine, clips stall while the recorder continues, or
  * frames are missed. `frames` is null if they couldn't be counted.
  */
 export function stallWarnings(

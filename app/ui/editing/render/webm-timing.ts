@@ -1,4 +1,4 @@
-// Reads from a recording's WebM elements when each frame is shown, without loading the frames, and moves the subtitles to where
+// Reads the time of each frame from a WebM recording without loading the frames. Then moves the subtitles to the times at which
 // their phases really began.
 import { Failure } from '../../../rules/failure.ts';
 import { check, guarded, type MediaJob } from '../../kit/media/clips/job.ts';
@@ -63,7 +63,7 @@ export interface RecordingPhase {
   startByte: number;
   endByte: number;
   clockStart: number;
-  /** Their times count from the start of the phase. */
+  /** The times of the cues count from the start of the phase. */
   cues: Cue[];
 }
 
@@ -203,8 +203,8 @@ export function compensateSoundDelay(recording: Blob, { sound }: WebmTiming): Bl
 }
 
 /**
- * A phase begins with the frame nearest to its time on the capture clock. Earlier frames among its bytes can belong to the phase
- * before, if the encoder still held them. A phase without frames begins at the clock's time.
+ * A phase begins with the frame nearest to its time on the capture clock. Earlier frames among its bytes can belong to the
+ * previous phase, if the encoder still held them. A phase without frames begins at the clock's time.
  */
 export function alignRecordedCues(phases: readonly RecordingPhase[], timing: WebmTiming | null, fallbackDuration: number) {
   const frames = timing?.frames ?? [];

@@ -23,7 +23,7 @@ export function useRedraw(subscribe: (listener: () => void) => () => void, matte
   useLayoutEffect(() => subscribe(() => asks.current() && redraw()), [subscribe]);
 }
 
-/** The same for a component that shows the preview's position, which changes on every frame. */
+/** Redraws only this component when the preview's position changes, which happens on every frame. */
 export function useRedrawOnPosition(preview: EditingPage['preview'], matters?: () => boolean): void {
   const subscribe = useCallback((listener: () => void) => preview.onPosition(listener), [preview]);
   useRedraw(subscribe, matters);
@@ -66,7 +66,7 @@ export function RouteLink({ to, ...native }: { to: EditRoute } & ComponentProps<
 
 type StepLink = [route: EditRoute, text: string];
 
-/** The links to the step before and the next step, below a view. */
+/** The links to the previous and the next step, below a view. */
 export function StepLinks({
   before,
   next,
@@ -141,7 +141,7 @@ export function Still({ file, at }: { file: Blob | undefined; at: number }): VNo
   return <span class="picture">{address && <img src={address} alt="" />}</span>;
 }
 
-/** Shows an element that a feature owns and changes by itself, such as a player. */
+/** Shows an element that another part of the page creates and changes, such as a player. */
 export function Mounted({ element }: { element: HTMLElement }): VNode {
   const place = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => place.current?.append(element), [element]);

@@ -22,7 +22,9 @@ test.each([
   ['x S one S two', 'S', '', ['S one', 'S two']],
   ['S one E x S two', 'S', 'E', ['S one E', 'S two']],
   ['#a##b#', '#', '#', ['#a#', '#b#']],
-])('%j with the markers %j and %j', (text, start, end, prompts) => expect(parsePromptText(text, start, end)).toEqual(prompts));
+])('splits %j at the markers %j and %j', (text, start, end, prompts) =>
+  expect(parsePromptText(text, start, end)).toEqual(prompts),
+);
 
 test.each([
   [[0xef, 0xbb, 0xbf, 0xe7, 0x81, 0xaf], '灯'],

@@ -61,7 +61,7 @@ export class ImageBatchEditor {
     return this.rows.length;
   }
 
-  /** Empty when the batch may be submitted, and when there is none. */
+  /** Returns the reason why the batch can't be submitted. Empty if it can be, or if there is no batch. */
   blockingError(): string {
     if (!this.active) return '';
     if (this.reading) return '正在读取 TXT 文件，请稍候';

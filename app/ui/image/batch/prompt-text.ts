@@ -30,7 +30,10 @@ function fromStartMarkers(text: string, start: string, end: string): string[] {
   return pieces;
 }
 
-/** Without markers, each line is a prompt. An end marker alone only separates; with a start marker, both stay in the prompt. */
+/**
+ * Without markers, each line is a prompt. An end marker alone separates the prompts and is removed. With a start marker, both
+ * markers stay in the prompt.
+ */
 export function parsePromptText(text: string, startMarker = '', endMarker = ''): string[] {
   const plain = lineFeeds(text);
   const pieces = startMarker ? fromStartMarkers(plain, startMarker, endMarker) : plain.split(endMarker || '\n');

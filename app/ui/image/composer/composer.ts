@@ -115,7 +115,7 @@ export class Composer {
 
   // ---- The draft of a project
 
-  /** False if there is a draft that couldn't be saved. */
+  /** Returns false if there is a draft and it couldn't be saved. */
   saveImageProjectDraft(): boolean {
     if (!this.scope || !this.hasDraftScope) return true;
     const place = stored(storedKeys.imageProjectDraft(this.scope.owner, this.scope.projectId));

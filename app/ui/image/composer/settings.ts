@@ -18,7 +18,10 @@ function aspectOf(ratio: string): number {
   return width > 0 && height > 0 ? width / height : Number.NaN;
 }
 
-/** Twice as wide counts as far away as half as wide. If two ratios are equally near, the first one wins. */
+/**
+ * Returns the offered ratio that is nearest to the wanted one. A ratio twice as wide and one half as wide are equally near. If
+ * two are equally near, the first one is returned.
+ */
 function nearestRatio(wanted: string, offered: readonly string[]): string {
   if (offered.includes(wanted)) return wanted;
   let best = { ratio: offered[0] ?? '', distance: Infinity };
@@ -51,7 +54,7 @@ export class ImageSettings {
     return own(this.resolutionOptions, this.choices.resolution);
   }
 
-  /** Empty when the tier lacks the ratio. */
+  /** The size for the chosen tier and ratio. Empty if the tier doesn't offer this ratio. */
   get selectedImageSize(): string {
     return own(this.tier?.sizes ?? {}, this.choices.ratio) ?? '';
   }

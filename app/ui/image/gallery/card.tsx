@@ -16,7 +16,7 @@ export interface CardProps {
   /** Tells the card when it gets near the visible part and when it leaves it. Returns a function that stops this. */
   follow(element: Element, onNear: (near: boolean) => void): () => void;
   record: ImageResultRecord;
-  /** Its number in the page's whole list, from 1. */
+  /** The image's number in the page's whole list, from 1. */
   position: number;
   /** In view when the gallery opens. */
   eager: boolean;

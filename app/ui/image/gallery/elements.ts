@@ -28,7 +28,7 @@ export function reloadFailedPreview(id: string): void {
   void cardWhere('data-image-id', id)?.querySelector<PreviewContainer>('.result-artwork[data-state="error"]')?.loadThumbnail?.();
 }
 
-/** A button loses the focus when it is disabled. The returned function gives it back, or to the next usable control. */
+/** A button loses the focus when it is disabled. The returned function moves the focus back, or to the next usable control. */
 export function rememberFocus(): () => void {
   const before = document.activeElement;
   const others = before?.hasAttribute('data-action') ? [IDS.deleteSelected, IDS.generate] : [];

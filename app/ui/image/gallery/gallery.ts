@@ -99,7 +99,7 @@ export class Gallery {
 
   // ---- Actions
 
-  /** The caller has made sure that no other action runs. */
+  /** Runs `work` and blocks other actions until it has ended. Call this only while no other action is running. */
   async whileBusy<T>(work: () => Promise<T>): Promise<T> {
     this.resultActionBusy = true;
     this.session.redraw('gallery');

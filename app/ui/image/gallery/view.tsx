@@ -11,7 +11,7 @@ import { IDS } from './elements.ts';
 import type { Gallery } from './gallery.ts';
 import { isExpiring, summaryOf } from './texts.ts';
 
-/** About a screenful. */
+/** About as many cards as are in view when the gallery opens. */
 const EAGER_CARDS = 24;
 /** A long gallery first draws only this many cards. The others follow after `ms`, so that the first previews load at once. */
 const OPENING = { cards: 100, ms: 300 };

@@ -17,7 +17,7 @@ const UNCERTAIN = '暂时无法查询原任务状态，正在继续核对；请�
 interface JobsOptions {
   session: Session;
   results: ImageResults;
-  /** Called when the records have an answer of the cloud: images may be ready. */
+  /** Called when an answer of the cloud has been written into the records. Images may be ready to be saved then. */
   onAnswer(): void;
   /** Called when the cloud answers that another account is signed in. */
   onOtherAccount(): void;
@@ -69,7 +69,7 @@ export class ImageJobs {
     return orders.flatMap(order => createImageJob(order, { owner, projectId }));
   }
 
-  /** Stores the records, then sends their jobs if `stillWanted` is still true. */
+  /** Stores the records and then sends their jobs. Returns false if `stillWanted` has turned false and nothing was sent. */
   async submit(records: readonly ImageResultRecord[], stillWanted: () => boolean, after?: string): Promise<boolean> {
     for (const { jobId } of records) this.unsent.add(jobId);
     try {

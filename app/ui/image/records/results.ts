@@ -193,7 +193,7 @@ export class ImageResults {
     if (needed.length < entries.length) stored(storedKeys.imageJobs(owner)).set(JSON.stringify(needed));
   }
 
-  /** True when records that were in memory only are stored now. */
+  /** Tries again to store records that are only in memory. Returns true if they are stored now. */
   async retryResultPersistence(): Promise<boolean> {
     const { session } = this;
     if (!this.resultPersistencePending || this.retrying || !session.owner) return false;
@@ -225,7 +225,7 @@ export class ImageResults {
     if (this.session.owner && !this.state.databaseRead) await this.readStored(ahead);
   }
 
-  /** Adds records that other pages have stored. False when the database can't be read: only the database has all of them. */
+  /** Adds records that other pages have stored. Returns false if the database, the only complete list, can't be read. */
   async readStored(rows = readRows()): Promise<boolean> {
     const { state } = this;
     const { owner } = this.session;

@@ -26,7 +26,7 @@ export function journalEntry(copy: ImageResultRecord): ImageResultRecord | null 
   return copy.jobProtocol === 1 && !copy.error ? { ...entry, pending: true } : entry;
 }
 
-/** Nothing is left to recover: the image is a file in the project's folder. */
+/** True if the image is a file in the project's folder, so nothing is left to recover. */
 export const isSettled = (record: ImageResultRecord | undefined): boolean =>
   record?.localSaved === true && !record.pending && !record.error;
 

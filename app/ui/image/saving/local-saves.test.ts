@@ -5,9 +5,9 @@ import { isExpiring } from '../gallery/texts.ts';
 const HOUR = 3_600_000;
 
 test.each([
-  ['in an hour', HOUR, '本地保存未完成，请重试保存', 3, true],
-  ['an hour ago', -HOUR, '图片已过期，请重新生成', 1, false],
-])('the cloud refuses an image whose expiry is %s', async (_, ahead, words, tries, isCounted) => {
+  ['expires in an hour is tried again', HOUR, '本地保存未完成，请重试保存', 3, true],
+  ['expired an hour ago is not tried again', -HOUR, '图片已过期，请重新生成', 1, false],
+])('a refused save of an image that %s', async (_, ahead, words, tries, isCounted) => {
   const page = await (await startWorld()).open();
   await page.generate();
   const id = page.results.all[0]?.id ?? '';

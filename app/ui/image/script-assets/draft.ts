@@ -12,9 +12,9 @@ export interface ExtractionBatchRequest {
   modelId?: string;
   requestId: string;
   knownAssets: { name: string; kind: AssetKind }[];
-  /** It has failed for good: the batch may be sent under a new id. */
+  /** The request has failed for good: the batch may be sent under a new id. */
   retryable?: boolean;
-  /** The service has never received it: it may be sent again under the same id. */
+  /** The service has never received the request: it may be sent again under the same id. */
   resubmit?: boolean;
   failure?: string;
 }

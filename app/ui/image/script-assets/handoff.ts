@@ -1,4 +1,4 @@
-// Makes a draft of a script that another page has left for extraction, and deletes what was left once the draft is stored.
+// Takes over a script that another page has stored for extraction: saves it as a new draft, and then deletes the stored script.
 import { Failure } from '../../../rules/failure.ts';
 import { isObject, objectOf, stringOf } from '../../../rules/records.ts';
 import { validateStudioAssets } from '../../../rules/script/studio-assets.ts';
@@ -57,7 +57,7 @@ function handedDraft(text: string, fileName: string, studioAssets: unknown): Scr
   return { ...draft, assets, work: { ...newWork(draft), index: 1, total: 1, candidates: assets, done: true } };
 }
 
-/** Returns the function that looks for a script left by another page. `onTaken` shows the draft that the address names then. */
+/** Returns the function that looks for a script left by another page. `onTaken` is called to show the new draft. */
 export function handoffReceiver(workspace: Workspace, onTaken: () => void): () => Promise<void> {
   let receiving = false;
 

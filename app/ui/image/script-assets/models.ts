@@ -148,7 +148,10 @@ export class ExtractionModels {
     });
   }
 
-  /** Reads the settings again before anything is paid for. False when this was only the check for an updated service. */
+  /**
+   * Reads the settings again before anything is paid for. Returns false if the service was outdated until now: then the user's
+   * click was only a check for its update, and nothing may be sent.
+   */
   async confirmSettings(ticket: Ticket): Promise<boolean> {
     const { workspace, state, settings: before = {} } = this;
     const found = await this.routes(ticket).read(PLACE);

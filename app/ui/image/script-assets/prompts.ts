@@ -42,7 +42,7 @@ export function categoryPrompts(value?: unknown): CategoryPrompts {
   return prompts;
 }
 
-/** Each fact once, in its first wording. Facts that differ only in spaces and small punctuation are the same. */
+/** Joins the facts. Facts that differ only in spaces and small punctuation count as one, and the first wording is used. */
 function factsOf(texts: readonly unknown[] = []): string {
   const facts = new Map<string, string>();
   for (const piece of texts.flatMap(text => String(text).split(/[；;。\r\n]+/))) {

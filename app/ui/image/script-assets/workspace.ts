@@ -152,7 +152,7 @@ export class Workspace {
     this.redraw();
   }
 
-  /** Takes and saves another draft. When it can't be saved, the one before stays. */
+  /** Shows and saves another draft. If it can't be saved, the previous draft stays. */
   replace(draft: ScriptAssetDraft): void {
     const before = this.draft;
     this.draft = draft;

@@ -30,7 +30,7 @@ declare global {
   }
 }
 
-/** Also copies the code of an invitation link into the page's registration form. */
+/** Publishes `rewardDevice`, and copies the code of an invitation link into the page's registration form. */
 export function installRewardDevice(): void {
   publish('DaveduRewardDevice', rewardDevice);
   const code = new URLSearchParams(location.search).get('ref') ?? '';

@@ -40,7 +40,7 @@ function openHere(address: string, opener: Element | null): boolean {
   return true;
 }
 
-/** Opens the address over the page; false when it is no rewards address. */
+/** Opens the address over the page. Returns false if it isn't an address of the rewards page. */
 function open(address: string, opener: Element | null = document.activeElement): boolean {
   if (parseRoute(address, location.href)?.key !== 'rewards') return false;
   const { href } = new URL(address, location.href);

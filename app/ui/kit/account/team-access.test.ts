@@ -60,7 +60,7 @@ test.each([
     { description: '暂时无法连接团队服务，请检查网络后重试。' },
   ],
   [['never', 'never'], { description: '连接团队服务超时，已自动重试。请检查网络后重新点击团队模式。' }],
-] as [typeof replies, object][])('refusal %#', async (answers, dialog) => {
+] as [typeof replies, object][])('a refusal is explained, and the next click asks again (case %#)', async (answers, dialog) => {
   replies.push(...answers);
   await click(45_000);
   expect(shown).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(dialog));

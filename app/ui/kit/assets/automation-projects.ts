@@ -15,7 +15,7 @@ export interface AutomationProject {
   /** The asset ids that the draft lists and doesn't exclude, in its order. */
   assets: string[];
   names: JsonObject;
-  /** The project's own assets that stand for another asset, their `cloudAssetId`. */
+  /** Assets of the project that stand for another asset. Each names the original in `cloudAssetId`. */
   aliases: JsonObject;
 }
 
@@ -31,7 +31,7 @@ export function readAutomationProject(project: LocalProject, value: unknown): Au
   };
 }
 
-/** This page's own edit of a draft, as long as the library hasn't confirmed it; else what the library answered. */
+/** Returns this page's own edit of a draft until the library has confirmed it, and otherwise the library's value. */
 export function latestDraft(owner: string, project: string, reply: { revision?: unknown; value?: unknown }): unknown {
   try {
     const { revision, value, synced } = JSON.parse(stored(storedKeys.workflowDraft(owner, project)).get()) as JsonObject;

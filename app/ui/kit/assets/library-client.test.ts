@@ -129,7 +129,7 @@ test.each<[number, object, object]>([
   [409, { code: 'asset_in_use', projects: [{ id: 'p' }] }, { code: 'asset_in_use', projects: [{ id: 'p' }] }],
   [200, { ok: 1, error: { message: '读取失败' } }, { message: '操作未完成，请重试' }],
   [500, { error: { message: '读取失败' } }, { message: '读取失败', status: 500 }],
-])('a refusal with %i and %j', async (status, reply, expected) => {
+])('a request answered with %i and %j fails with these details in its error', async (status, reply, expected) => {
   instead = () => Response.json({ ok: false, ...reply }, { status });
   const failure = await library.request('/assets').catch(error => error);
   for (const [field, value] of Object.entries(expected)) expect(failure[field]).toEqual(value);

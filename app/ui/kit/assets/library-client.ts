@@ -336,7 +336,7 @@ export function createLibraryClient(): RozudovuLibrary {
 
   // ---- Removing
 
-  /** True for assets whose use the library on this computer checks by itself, in the same step as the removal. */
+  /** True if the library on this computer checks, while it removes the assets, whether a project still uses them. */
   const checkedLocally = (ids: readonly string[]) =>
     localMode() && ids.every(id => knownAssets.get(id)?.localSaved === true && !knownAssets.get(id)?.['cloudOriginal']);
 
@@ -371,7 +371,7 @@ export function createLibraryClient(): RozudovuLibrary {
     }
   }
 
-  // ---- Telling the others
+  // ---- Announcing changes
 
   function changed(): void {
     mutationRevision += 1;

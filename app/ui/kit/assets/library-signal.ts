@@ -1,5 +1,5 @@
 // Tells every page of the origin that the media library has changed. Other frames and windows notice a change in the browser's
-// key-value store. The document that wrote it isn't told, so it gets an event.
+// key-value store. The browser doesn't report it to the document that made the change, so that document gets an event.
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { stored } from '../stored.ts';
 

@@ -30,7 +30,7 @@ export interface StudioBatchPayload {
 }
 
 export interface DaveduBatchRunner {
-  /** Whether this queued batch task may be sent now. It must have been shown in the composer first; asking may start that. */
+  /** True if this queued batch task may be sent now. It is first shown in the composer for a moment; this call starts that. */
   canSubmit(task: object): boolean;
   /**
    * Allows one regenerated batch task to be sent, even while its batch is paused. If its shot has no video yet, the shot now
@@ -42,7 +42,7 @@ export interface DaveduBatchRunner {
   freeShot(task: object, isDeleted?: boolean): void;
   /** Puts the user's own draft back into the composer. */
   releaseComposer(): void;
-  /** Like `releaseComposer`, for content that the user puts into the draft. No shot is shown while the user goes on editing. */
+  /** Like `releaseComposer`, for when the user's next input belongs in their own draft. Shots wait until the user is done. */
   useComposer(): void;
   /** Shows the batch panel of the current project. A failure is shown there, never returned. */
   open(): Promise<void>;

@@ -86,7 +86,7 @@ export interface DaveduImageComposer {
   openStudioDocument(scope: StudioImageScope): void;
   retryStudioLocalSave(documentId: string, id: string): void;
   context(): { owner: string; projectId: string; ready: boolean };
-  /** Also locks the page to this ratio. */
+  /** Gives the image options for this ratio, and locks the page to the ratio. */
   studioOptions(ratio: string): StudioImageOptions;
   /** A retry follows the failed image that it replaces: the last result of a key is the one that counts. */
   studioResults(documentId: string): StudioImageResult[];
@@ -107,7 +107,7 @@ export interface DaveduImageComposer {
   retryStudioImage(id: string): Promise<void>;
   /** Doesn't ask the user. `failed` holds one "name：message" for each retry that could not be made. */
   retryStudioImages(run: StudioImageScope & { ids: string[] }): Promise<{ retried: number; failed: string[]; cancelled: false }>;
-  /** False when the user keeps the batch that is being edited. */
+  /** Puts the entries into the batch editor. Returns false if the user prefers to keep the batch that is being edited. */
   useAssets(entries: ScriptAssetEntry[]): Promise<boolean>;
 }
 

@@ -95,7 +95,7 @@ export interface WorkflowVideoService {
   downloadCanvas(taskId: string, run: VideoRun): Promise<Blob>;
   /** Rejects a request that differs from the run's confirmed route, or whose price has risen. */
   validateRoute(request: VideoSubmitRequest, run: WorkflowVideoRun, job: WorkflowVideoJob): Promise<void>;
-  /** Uploads library images in the versions that are named; 409 when one of them has changed. */
+  /** Uploads library images in the versions that are named. Fails with status 409 if one of them has changed. */
   prepare(refs: readonly ShotReference[], run: Required<VideoRun>): Promise<VideoReference[]>;
   /** Uploads a shot's voices, and the last frame of the shot that it continues. */
   prepareContinuity(
@@ -108,7 +108,7 @@ export interface WorkflowVideoService {
    */
   submit(request: VideoSubmitRequest, run: VideoRun, options?: { isActive?: () => boolean }): Promise<{ taskId: string }>;
   poll(taskId: string, run: VideoRun): Promise<VideoPoll>;
-  /** The job's video as an asset of the project. 503 with `retryAfterMs` while it is still being saved. */
+  /** Gives the job's video as an asset of the project. While the video is being saved, fails with 503 and `retryAfterMs`. */
   archive(job: WorkflowVideoJob, run: WorkflowVideoRun): Promise<SavedVideo>;
 }
 

@@ -1,7 +1,7 @@
 // What the host page and its framed pages offer each other.
 import type { WorkflowVideoService } from './video.ts';
 
-/** What the host gives every page that it keeps in a frame. Absent on a page that stands alone. */
+/** What the host gives every page that it keeps in a frame. Other pages don't have it. */
 export interface RozudovuWorkspace {
   isActive(): boolean;
   setOwner(name: string): void;
@@ -9,12 +9,12 @@ export interface RozudovuWorkspace {
   removeProject(id: string): void;
   videoService(): Promise<WorkflowVideoService>;
   openVideoPreview(url: string): boolean;
-  /** False, with nothing done, when the address is no page of the workspace: the caller then loads it itself. */
+  /** Opens a page of the workspace. For any other address, does nothing and returns false: the caller then loads the address. */
   navigate(url: string): boolean;
 }
 
 export interface RozudovuWorkspaceHost {
-  /** False, with nothing done, when the address is no page of the workspace. */
+  /** Opens a page of the workspace. For any other address, does nothing and returns false. */
   navigate(url: string): boolean;
   videoService(): Promise<WorkflowVideoService>;
 }

@@ -25,7 +25,7 @@ export interface DialogOptions {
 export interface OpenDialog {
   /** Closes at once, whatever `busy` says: the owner of the dialog has decided. */
   close(): void;
-  /** Asks to leave like Escape does. */
+  /** Does the same as the Escape key: closes the dialog unless `busy` or unsaved changes prevent it. */
   dismiss(): void;
   /** Draws another body in the same dialog. */
   update(body: ComponentChildren): void;
@@ -35,7 +35,7 @@ export interface OpenDialog {
 
 const FOCUSABLE = 'button:enabled, input:enabled, select:enabled, textarea:enabled, summary, a[href], [tabindex="0"]';
 
-/** Tab goes round inside the element: in a frame it would otherwise leave for the surrounding page. */
+/** Keeps the Tab key inside the element. In a frame, the focus would otherwise move on to the surrounding page. */
 export function keepTabInside(element: HTMLElement, event: KeyboardEvent): void {
   if (event.key !== 'Tab') return;
   const stops = [...element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(stop => stop.getClientRects().length > 0);
@@ -49,8 +49,8 @@ export function keepTabInside(element: HTMLElement, event: KeyboardEvent): void 
 }
 
 /**
- * Calls back for a press that begins and ends on the backdrop. A selection dragged out of the dialog must not close it, nor the
- * second half of the double click that has opened it.
+ * Calls back for a press that begins and ends on the backdrop. The dialog stays open when the user drags a selection out of it,
+ * and at the second click of the double click that has opened it.
  */
 export function onBackdropPress(element: HTMLDialogElement, pressed: () => void): void {
   const outside = (event: MouseEvent) => {
@@ -115,7 +115,7 @@ const origins = new WeakMap<Element, Element | null>();
 
 export function openDialog(options: DialogOptions): OpenDialog {
   const active = document.activeElement;
-  // A dialog that replaces a closing one gives the focus back to where that one would have.
+  // A dialog that replaces a closing one gives the focus back to the element that the closing one would have chosen.
   const replaced = active?.closest('dialog.is-closing');
   const before = (replaced ? origins.get(replaced) : active) ?? null;
   const element = document.createElement('dialog');

@@ -32,7 +32,7 @@ interface SearchProps {
   class?: string;
   /** Says what is searched, for screen readers. */
   label: string;
-  /** Shown while nothing is typed; the label, unless it says more. */
+  /** Shown while nothing is typed. By default, this is the label. */
   placeholder?: string;
   value?: string;
   onChange(text: string): void;

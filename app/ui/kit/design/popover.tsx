@@ -31,7 +31,7 @@ export function placeAt(popover: HTMLElement, button: HTMLElement, { width, maxH
   style.top = `${opensBelow ? box.bottom / zoom + GAP : Math.max(EDGE, box.top / zoom - GAP - popover.offsetHeight)}px`;
 }
 
-/** Moves the focus among `stops` for the arrow keys, Home and End. False when the key is none of these. */
+/** Moves the focus among `stops` for the arrow keys, Home and End. Returns false for any other key. */
 export function moveFocusAmong(stops: readonly HTMLElement[], key: string): boolean {
   const at = stops.indexOf(document.activeElement as HTMLElement);
   const next = {

@@ -1,4 +1,4 @@
-// A short answer to a click. It disappears by itself, so anything that must not be missed belongs next to what it is about.
+// A short answer to a click. It disappears automatically, so anything that must not be missed belongs next to what it is about.
 import { render } from 'preact';
 import { Icon, type IconName } from './icon.tsx';
 
@@ -16,7 +16,7 @@ const PICTURES: Record<NonNullable<ToastOptions['kind']>, IconName> = {
   info: 'info',
 };
 
-/** One place for all toasts of a page, in the top layer: a toast about a dialog's button must not lie behind the dialog. */
+/** One place for all toasts of a page, in the top layer: a dialog must not hide the toast about one of its buttons. */
 function place(): HTMLElement {
   const found = document.getElementById('toasts');
   const list = found ?? document.createElement('div');

@@ -35,7 +35,7 @@ export interface JianyingExport<Item> {
   load(item: Item, index: number): Promise<JianyingVideo>;
   status?: (text: string) => void;
   signal?: AbortSignal;
-  /** Fails when the transfer may not go on, because the account has changed for instance. */
+  /** Throws if the transfer must stop, for example because the account has changed. */
   verify?: () => Promise<unknown>;
 }
 

@@ -47,7 +47,7 @@ describe('reading a video', () => {
     ['reads again after a gateway failure', [json(503, {}), video(7)], 7, 2],
     ['reads again after a broken connection', [new TypeError('Failed to fetch'), video(7)], 7, 2],
     ['reads a cut file again', [video(10, { 'Content-Length': '20' }), video(20)], 20, 2],
-    ['says so when the second attempt breaks too', [new TypeError('x')], { message: '视频连接中断，请重试预览' }, 2],
+    ['reports a connection that breaks twice', [new TypeError('x')], { message: '视频连接中断，请重试预览' }, 2],
     ['gives up on a missing video', [json(404, { error: '任务不存在' })], { message: '任务不存在', status: 404 }, 1],
     [
       'refuses an HTML page',
@@ -124,7 +124,7 @@ it.each([
   ['an entry that runs past the end', sampleEntry(190), false],
   ['an entry without a width', sampleEntry(90, 0), false],
   ['the name in a text', new TextEncoder().encode(`codec hvc1 ${'x'.repeat(200)}`), false],
-])('knows HEVC by its sample entry: %s', (_, bytes, expected) => expect(hevc(bytes)).toBe(expected));
+])('recognises HEVC only by a valid sample entry: %s', (_, bytes, expected) => expect(hevc(bytes)).toBe(expected));
 
 describe('conversion', () => {
   const workers: FakeWorker[] = [];

@@ -33,7 +33,7 @@ export class MediaFailure extends Failure {
 
 export const closed = (): Error => new DOMException('预览已关闭', 'AbortError');
 
-/** A task's finished video: only such an address may be read through the proxy or has a smoother rendition. */
+/** True for the address of a task's finished video. Only these can be read through the proxy and have a smoother rendition. */
 export const proxyReadable = (address: string): boolean => {
   const kind = resourceOf(new URL(address, location.href), location.origin)?.kind;
   return kind === 'userVideo' || kind === 'adminVideo';
@@ -117,7 +117,7 @@ async function readOnce(address: string, { signal, proxied, onStatus }: Attempt)
 }
 
 export interface ReadOptions {
-  /** Ends the read; also when the account's session ends. */
+  /** Aborted when the caller cancels the read or the account's session ends. */
   signal: AbortSignal;
   onStatus?: (text: string) => void;
   /** Read through the proxy from the start. */

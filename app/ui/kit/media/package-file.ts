@@ -15,7 +15,7 @@ export interface PackageEntry {
 export interface PackageFile {
   /** Waits until the previous entry is written, so that no more than two entries are in memory. */
   add(name: string, entry: PackageEntry): Promise<void>;
-  /** Sends the rest and finishes the package. During this, `progress` is told how much has been sent. */
+  /** Sends the rest and finishes the package. While it sends, it calls `progress` with how much has been sent. */
   close(progress?: (sent: ZipProgress) => void): Promise<DownloadEnd>;
 }
 

@@ -13,9 +13,9 @@ const AMBIENT_IDLE_MS = 8000;
 export interface Stage {
   /** The page is shown: its frame is the active one and the document is visible. */
   shown(): boolean;
-  /** Shown, and the system asks for no reduced motion. */
+  /** The page is shown, and the system doesn't ask for reduced motion. */
   moving(): boolean;
-  /** Null when nothing may move. After the animation the element looks as before. */
+  /** Returns null if nothing may move. After the animation the element looks as before. */
   play(element: Element, frames: Keyframe[], timing: KeyframeAnimationOptions): Animation | null;
 }
 

@@ -14,7 +14,7 @@ const signOut = () => {
 afterEach(() => vi.unstubAllGlobals());
 
 it.each([
-  ['copies the mode first', [status(500), models(true), saved], undefined],
+  ['copies the mode before it sends the request', [status(500), models(true), saved], undefined],
   ['writes nothing while masking is off', [models(false)], undefined],
   ['refuses on a desktop without the record', [models(true), status(404)], { stage: 'policy_sync', attempts: 1 }],
   ['gives up at once without a session', [status(401)], { stage: 'policy_read', attempts: 1 }],

@@ -78,7 +78,7 @@ export function installBackdrop(): void {
   oldBackground.onChange(restoreBackdrop);
 }
 
-/** A preview must not go on playing behind another page or for the next account. */
+/** Closes the preview when the user leaves the page or the session ends. Otherwise it would keep playing in the background. */
 export function installPreviewGuard(preview: { isOpen(): boolean; close(): void }): void {
   const close = () => {
     if (preview.isOpen()) preview.close();

@@ -1,4 +1,4 @@
-// One theme for all pages. The choice is stored under one key; each document applies it and is told by the store when it changes.
+// One theme for all pages. The choice is stored under one key. Each document applies it, and the store reports later changes.
 // `theme.classic.ts` runs this in the head, before the first paint.
 import sun from 'lucide-static/icons/sun.svg';
 import { storedKeys } from '../../../rules/stored-keys.ts';

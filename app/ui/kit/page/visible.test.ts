@@ -47,7 +47,7 @@ it('keeps the minimum gap, never runs twice at the same time, and runs again if 
   expect(work).toHaveBeenCalledTimes(2);
 });
 
-it('goes on after a failure, more slowly with `backOffMs`', async () => {
+it('continues after a failure, more slowly with `backOffMs`', async () => {
   const work = vi.fn(async () => {
     throw new Error('offline');
   });

@@ -14,8 +14,8 @@ function rootOfWindow(): Element | null {
 }
 
 /**
- * True when the user can't see the window. This includes a minimised window. Its pages count as visible, so that their work goes
- * on, but their players hardly draw anything.
+ * True when the user can't see the window. This includes a minimised window. Its pages count as visible, so that their work
+ * continues, but their players hardly draw anything.
  */
 export const isWindowHidden = (): boolean => document.hidden || rootOfWindow()?.hasAttribute('data-minimised') === true;
 

@@ -79,7 +79,7 @@ test.each([
   ['/image.html?project=c1', '', 's1', CANVAS_ONLY, 's1'],
   ['/canvas.html', '', 'c1', '', ''],
   ['/canvas.html?project=c1', '', 's1', 'c1', 'c1'],
-])('%s (%s) with the choice %s works in %s', async (address, page, before, current, after) => {
+])('at %s (page "%s") with the stored choice "%s", the page shows "%s"', async (address, page, before, current, after) => {
   localStorage.setItem('rozudovu-project:lan', before);
   at(address, page);
   const context = new ProjectContext();

@@ -59,7 +59,7 @@ function keepPending(owner: string, pending: PendingCreation): void {
     throw new Failure('本机记录空间不足，项目尚未创建。请清理不再使用的本机资料后重试。');
 }
 
-/** Where on the disk it failed: the step, the folder and the system's code. */
+/** Says where on the disk the creation failed: the step, the folder and the system's code. */
 function placeOf(error: unknown): string[] {
   const place = error instanceof RequestFailure ? error.reply['localFailure'] : null;
   if (!isObject(place) || !place['folder']) return [];

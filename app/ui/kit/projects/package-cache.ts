@@ -81,7 +81,7 @@ function redirectMedia(replacements: ReadonlyMap<string, string>): MutationObser
   return observer;
 }
 
-/** Returns a function that ends the replacement. The end of the session or of the page ends it too. */
+/** Gives this page the package's media until the session or the page ends. Returns a function that stops this earlier. */
 export async function installPackageCache(owner: string, project: string): Promise<() => void> {
   const cache = await packageRecord(owner, project);
   const items = cache?.metadata.assets?.filter(({ asset }) => asset.projectId === project) ?? [];

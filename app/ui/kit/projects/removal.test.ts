@@ -73,7 +73,7 @@ test.each<[string, () => unknown, string]>([
     },
     WORKFLOW,
   ],
-])('%s is found', async (_what, begin, message) => {
+])('%s counts as running work', async (_what, begin, message) => {
   await begin();
   await expect(checkProjectIdle('兰', 'p1')).rejects.toThrow(message);
 });

@@ -27,7 +27,7 @@ function addWorksEntry(context: ProjectContext): HTMLElement {
   return entry;
 }
 
-/** Takes a user who came to the assets from the script workbench back there. */
+/** Returns a function that sets the link back from the assets. Users who came from the script workbench return to it. */
 function createWayBack(): (projectId: string) => void {
   let usual: { view: string | undefined; label: string } | null = null;
   return projectId => {

@@ -69,7 +69,7 @@ function Chooser({ reading, limit, onUse, onCancel }: ChooserProps): VNode {
   );
 }
 
-/** Null when the user cancels. Rejects only when `guard` fails at the moment of choosing. */
+/** Lets the user choose one prompt of the file. Gives null if they cancel, and rejects only if `guard` fails when they choose. */
 export function choosePromptFile(
   file: File,
   { guard = () => {}, maxCharacters = TEMPLATE_LIMIT }: { guard?: () => void; maxCharacters?: number } = {},

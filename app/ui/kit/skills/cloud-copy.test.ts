@@ -22,9 +22,9 @@ function library(answer: (id?: string) => Response, isEditing = () => false, ski
 }
 
 test.each([
-  ['another device wrote first', 409, '将自动重试', ['skill-a'], ['skill-a', 'skill-b']],
-  ['one entry is refused', 400, '请处理后重新打开个人库重试。 「skill-a」不行', ['skill-a', 'skill-b'], []],
-])('when %s', async (_what, status, said, sent, sentLater) => {
+  ['a sync ends when another device wrote first, and is repeated', 409, '将自动重试', ['skill-a'], ['skill-a', 'skill-b']],
+  ['a sync leaves out a refused entry', 400, '请处理后重新打开个人库重试。 「skill-a」不行', ['skill-a', 'skill-b'], []],
+])('%s', async (_what, status, said, sent, sentLater) => {
   const written: string[] = [];
   let isRefusing = true;
   const { session, show, sync } = library(id => {

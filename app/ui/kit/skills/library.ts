@@ -260,8 +260,8 @@ export class SkillLibrary {
   }
 
   /**
-   * A refused edit may build on an older version, or on an entry that is gone. What was typed stays, and the next try builds on
-   * what is there now.
+   * Called when a save was refused. If the entry has been changed or deleted elsewhere, the next save builds on its new state.
+   * What the user typed stays.
    */
   private async takeNewer(editor: SkillEditor, refusal: Failure): Promise<never> {
     const { entry } = editor;

@@ -68,7 +68,7 @@ export async function writeRestore(key: string, journal: unknown, committed = fa
   });
 }
 
-/** Notes which queues need waking. Only a hint: the stored run is the truth. */
+/** Notes which queues have running work. This is only a hint for finding them: the stored run decides. */
 export function rememberActiveVideoRun({ owner, projectId, episodeId = '', mode, jobs }: WorkflowVideoRun): void {
   const entry = stored(storedKeys.workflowVideoActive(owner, productionScope(projectId, episodeId)));
   const isActive = mode === 'running' || jobs.some(job => ['submitting', 'processing', 'saving'].includes(job.state));

@@ -43,7 +43,7 @@ interface TemplateAreaProps {
   choice: TemplateChoice;
   disabled: boolean;
   onSave(): void;
-  /** The page's model field, which stands beside the template. */
+  /** The page's model field, which is shown beside the template. */
   modelField: ComponentChildren;
   /** The buttons that start and stop the adaptation. */
   children: ComponentChildren;

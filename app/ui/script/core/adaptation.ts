@@ -32,7 +32,7 @@ export const needsScriptReview = (episode: Episode): boolean =>
 
 export const needsScriptPreparation = (episode: Episode): boolean => needsAdaptation(episode) || needsScriptReview(episode);
 
-/** Whether a paid screenplay was requested, or is stored but not applied. It fits only the episode's current text. */
+/** Whether a paid screenplay was requested, or one made from the episode's current text is stored but not applied. */
 export function awaitsAdaptation(episode: Episode): boolean {
   const { request, result, applied, source } = episode?.adaptation ?? {};
   return Boolean(request || (result && !applied && episode?.script === source));
@@ -96,7 +96,7 @@ interface AdaptationOptions {
   template?: AdaptationTemplate;
   /** For an administrator's template: the style whose default template is used. */
   templateRef?: StyleRef | null;
-  /** These three are used only by the older form without a template. */
+  /** `instructions`, `prompt` and `seconds` are used only if there is no template. */
   instructions?: string;
   prompt?: string;
   seconds?: number;

@@ -68,7 +68,7 @@ export function makeStudioBatch(kind: BatchKind, episode: StudioEpisode, draft: 
   };
 }
 
-/** Never throws: a batch that can't be judged is stale. */
+/** Whether the texts or settings that the batch was made from have changed since. True also if that can't be determined. */
 export function studioStale(
   batch: StudioBatch | null | undefined,
   episode: StudioEpisode | null | undefined,
@@ -133,7 +133,10 @@ const splitResult = (shots: unknown, text: string): JobResult => ({
 const isUnansweredSplit = (batch: StudioBatch, job: StudioJob, sent: StudioRequest | undefined): sent is StudioRequest =>
   batch.promptPolicyVersion === 1 && !job.result && sent?.action === 'split' && sent.text === job.text;
 
-/** Splits a job whose answer covers only its beginning: into that part with the answer, and the rest, still to be requested. */
+/**
+ * For a job whose answer covers only the beginning of its text. Returns two jobs: that beginning with the answer, and the rest,
+ * which is still to be requested.
+ */
 export function splitStudioPartialJob(batch: StudioBatch, job: StudioJob, details: unknown): [StudioJob, StudioJob] {
   const { request, failure, streamRecovery, ...kept } = job;
   const sent = request ?? job.failedRequest;

@@ -80,7 +80,7 @@ describe('references', () => {
     ['Negative Prompt：雨，@林雪', []],
     ['她想起@林雪', []],
     ['@某人', []],
-  ])('%j', (text, expected) => expect(referenced(text)).toEqual(expected));
+  ])('are found correctly in %j', (text, expected) => expect(referenced(text)).toEqual(expected));
 
   it('choose the version, and are delivered under the library’s name', () => {
     const text = '@林雪红衣版 回头，“@林雪红衣版”';

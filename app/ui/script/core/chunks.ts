@@ -48,7 +48,7 @@ function closesQuote(expected: string[], mark: string, escaped: boolean): boolea
 export function scriptCutPoints(text: string): CutPoint[] {
   const points: CutPoint[] = [];
   const add = (offset: number, rank: number) => {
-    // White space belongs to the piece before.
+    // White space belongs to the previous piece.
     const end = skipSpace(text, offset);
     const last = points.at(-1);
     if (last?.end === end) last.rank = Math.max(last.rank, rank);

@@ -74,7 +74,7 @@ function must(holds: boolean, message: string): void {
   if (!holds) throw new Failure(message);
 }
 
-/** Absent, or a record whose every entry passes. */
+/** Whether the value is absent, or is a record in which every entry passes the test. */
 const absentOrRecord = (value: unknown, test: (key: string, entry: unknown) => boolean): boolean =>
   value === undefined || (isObject(value) && Object.entries(value).every(([key, entry]) => test(key, entry)));
 
@@ -252,7 +252,7 @@ function validateEpisode(draft: NovelScriptDraft, episode: StudioEpisode, projec
   validateShots(episode, projectId);
 }
 
-/** Also binds the draft to its catalog. Don't use a draft that was refused here. */
+/** Throws if any part of the draft is invalid. Also binds the draft to its catalog, so don't use a draft that was refused. */
 export function validateStudioState(draft: NovelScriptDraft, projectId: string): void {
   validateSharedAssets(draft);
   bindSharedAssets(draft);

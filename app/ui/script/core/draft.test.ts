@@ -83,7 +83,7 @@ describe('episodes', () => {
   });
 });
 
-describe('a batch is stale after', () => {
+describe('batches', () => {
   const options = { scope: 'key', extractionSource: 'script' } as const;
   it.each<[Partial<StudioSettings>, string[]]>([
     [{ assetInstructions: '别的' }, []],
@@ -92,7 +92,7 @@ describe('a batch is stale after', () => {
     [{ extractionKind: 'scene', extractionOptions: { scene: options } }, []],
     [{ extractionOptions: { character: options } }, ['assets']],
     [{ extractionTemplates: { character: { source: 'file', name: '模板', prompt: '提取' } } }, ['assets']],
-  ])('%j: %j', (change, expected) => {
+  ])('of these kinds become stale after the change %j: %j', (change, expected) => {
     const episode = episodeOf('林雪来了。');
     const draft = draftOf(episode);
     set(draft, { extractionKind: 'character', extractionConfigVersion: 1 });
@@ -133,7 +133,7 @@ describe('a restored draft', () => {
   }
   const restore = (draft: NovelScriptDraft) => () => validateStudioState(JSON.parse(JSON.stringify(draft)), PROJECT);
 
-  it('passes as the studio wrote it', () => {
+  it('is accepted as the studio wrote it', () => {
     expect(studioPending(produced())).toBe(true);
     expect(restore(produced())).not.toThrow();
   });
@@ -178,7 +178,7 @@ describe('a restored draft', () => {
   it.each([
     ['林雪走了。她笑了。', { evidence: ['她笑了。'] }],
     ['林雪走了。', { evidence: [], manual: true }],
-  ])('is accepted without the quotes that are no longer in the script %s', (script, ref) => {
+  ])('is accepted without the quotes that are no longer in the script: %s', (script, ref) => {
     const draft = produced();
     const episode = Object.assign(draft.episodes[0]!, { script, shots: [], shotBatch: undefined });
     episode.assetBatches = { character: makeStudioBatch('assets', episode, draft) };

@@ -113,7 +113,7 @@ function attempt(split: (text: string) => string[], text: string): string[] | nu
 }
 
 describe('generated texts', { timeout: 120_000 }, () => {
-  it.each(SPLITS)('%s', (_name, split) => {
+  it.each(SPLITS)('are split exactly or refused by the split "%s"', (_name, split) => {
     let cutInSeveral = 0;
     for (const source of sources) {
       const slices = attempt(split, source);
@@ -126,7 +126,7 @@ describe('generated texts', { timeout: 120_000 }, () => {
     expect(cutInSeveral).toBeGreaterThan(20);
   });
 
-  it('the model’s shots cover each piece except white space, and are refused if one character is missing', () => {
+  it('are covered by the model’s shots except for white space, and the shots are refused if one character is missing', () => {
     const words = (text: string) => text.replace(/\s/g, '');
     for (const piece of sources.flatMap(source => attempt(promptScriptChunks, source) ?? [])) {
       const shots = splitIntoShots({ text: piece, context: '', knownPeople: [], style: '' });
@@ -155,7 +155,7 @@ describe('long texts that are slow if they are read repeatedly', { timeout: 240_
       ),
     ],
     ['many levels', [Array.from({ length: 600 }, (_, level) => `${' '.repeat(level)}1. 远景\n`).join('')]],
-  ])('%s', (_name, hard) => {
+  ])('are still split quickly: %s', (_name, hard) => {
     for (const source of hard) {
       for (const [, split] of SPLITS) expect((attempt(split, source)?.join('') ?? source) === source).toBe(true);
       for (const scan of scanners) {

@@ -34,7 +34,7 @@ function keepExactSlices(joined: Pick<SegmentRepairPlan, 'shots' | 'groups'>, pa
   }
 }
 
-/** Null when there is nothing to join. */
+/** Returns the episode's shots with their segments joined, or null if there is nothing to join. */
 export function segmentRepairPlan(episode: StudioEpisode | undefined): SegmentRepairPlan | null {
   if (!episode?.shots?.some(segmentSubshot)) return null;
   if (!episode.shotBatch?.complete || episode.shots.some(shot => shot.request) || splitPending(episode))

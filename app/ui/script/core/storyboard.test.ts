@@ -138,7 +138,7 @@ describe('video segments', () => {
     [`${header}\nS1，0-5秒\nS2，5.5-15秒`, '缺失、重叠或越界'],
     [`${header}\nS1，0-12秒`, '标注 15 秒，镜头内容只覆盖到 12 秒'],
     [`${header}\n${header}`, '多个视频片段'],
-  ])('%j', (prompt, reason) => {
+  ])('are accepted only if their timeline is complete: %j', (prompt, reason) => {
     if (reason) expect(() => validateSegmentPrompt(prompt)).toThrow(reason);
     else validateSegmentPrompt(prompt);
   });

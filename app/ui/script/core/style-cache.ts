@@ -12,7 +12,7 @@ export interface CachedStyleCatalog {
 const cache = database<{ catalogs: CachedStyleCatalog }>(databases.studioStylePreviews);
 const keyOf = (owner: string): string => recordKeys.studioStylePreviews(location.origin, owner);
 
-/** Undefined when there is none, null when the database fails. */
+/** Returns undefined if no catalog is stored, and null if the database fails. */
 export const readStyleCatalog = (owner: string): Promise<CachedStyleCatalog | undefined | null> =>
   cache.run(['catalogs'], 'readonly', tx => tx.get('catalogs', keyOf(owner))).catch(() => null);
 

@@ -62,7 +62,7 @@ export interface StudioSettings extends ExtractionOptions {
   extractionConfigVersion?: 1;
   extractionStyleRef?: StyleRef | null;
   adaptationTemplate?: AdaptationTemplate;
-  /** Older drafts. */
+  /** Only in older drafts. */
   adaptationPrompt?: string;
   adaptationSeconds?: number;
   assetSkill?: SkillRef;
@@ -146,7 +146,7 @@ interface PlanRequest extends RequestIdentity {
 
 /** A record on which a paid request is saved before it is sent. */
 export interface RequestHolder<Request = StudioRequest> {
-  /** Sent, or about to be sent. Its answer hasn't been processed yet. */
+  /** A request that was sent, or is about to be sent, and whose answer hasn't been processed yet. */
   request?: Request;
   /** The last request that ended without a usable answer. */
   failedRequest?: Request;

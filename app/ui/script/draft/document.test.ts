@@ -21,7 +21,7 @@ test('a save stores the draft as it was at the call, and its restore point in th
   );
 });
 
-test('if two windows have the same revision, the second is told about a save, writes nothing and stays failed', async () => {
+test('if two windows open the same revision and one saves, the other reports a conflict and can no longer save', async () => {
   const key = crypto.randomUUID();
   const [first, second] = [await NovelDocument.open(key), await NovelDocument.open(key)];
   second.onConflict = vi.fn();
@@ -33,7 +33,7 @@ test('if two windows have the same revision, the second is told about a save, wr
   expect([stored.value.name, stored.restorePoints]).toEqual(['甲', []]);
 });
 
-test('the copy of an older version is the first value, and changing it later prevents saving and opening', async () => {
+test('a draft from an older version is opened, but can no longer be saved or opened once that old copy changes', async () => {
   const key = crypto.randomUUID();
   localStorage.setItem(key, '{"name":"旧稿"}');
   const doc = await NovelDocument.open(key);

@@ -12,7 +12,7 @@ const HEADING_LINE = /\n(?=(?:第[^\n]{1,24}[章节回卷]|chapter\s+\d+)[^\n]*\
 const HEADING = /\n(?=第[^\n]{1,24}[章节回卷])/g;
 const SENTENCE_END = /[\n。！？]/g;
 
-/** The place just after the last match; 0 without one. */
+/** Returns the offset after the last match, or 0 if there is none. */
 function afterLast(pattern: RegExp, text: string): number {
   const last = [...text.matchAll(pattern)].at(-1);
   return last ? last.index + 1 : 0;

@@ -20,7 +20,7 @@ export type ManualHost = Pick<StudioContext, 'draft' | 'episode' | 'locked' | 'g
 export interface ManualInput {
   text: string;
   rule: 'auto' | 'custom';
-  /** A number stands between the two markers. */
+  /** Whether there is a number between the two markers. */
   numbered: boolean;
   prefix: string;
   suffix: string;

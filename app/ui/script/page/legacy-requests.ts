@@ -36,7 +36,7 @@ function outlineOf({ content }: Answer): string {
   return content;
 }
 
-/** Puts the answer where it belongs and keeps the text that it replaces. */
+/** Stores the answer in its episode or outline. An episode's text or a whole outline that it replaces stays in the history. */
 function takeAnswer(draft: NovelScriptDraft, job: LegacyJob, answer: Answer): void {
   const at = Date.now();
   if (job.type === 'adapt') {

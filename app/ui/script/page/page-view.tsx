@@ -17,7 +17,8 @@ function Foot({ parts, draft }: { parts: PageParts; draft: NovelScriptDraft }): 
   const { saveIndicator } = page;
   const { step } = studio.view;
   const failed = saveIndicator === SAVE_FAILED;
-  // Most steps show the status in their activity box. Once saving has stopped it stands here, where no later text replaces it.
+  // Most steps show the status in their activity box. If saving has stopped, the status is shown here too, where no later text
+  // replaces it.
   const tells = page.stopped() || step === 'style' || (step === 'batch' && page.statusLine.error);
   return (
     <footer class="foot">

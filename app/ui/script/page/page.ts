@@ -48,10 +48,10 @@ export class ScriptPage {
     private readonly listeners: PageListeners,
   ) {}
 
-  /** Nothing can be saved until the page is reloaded. */
+  /** Returns true if nothing can be saved until the page is reloaded. */
   stopped = (): boolean => this.conflict || Boolean(this.doc?.error);
   locked = (): boolean => !this.doc || this.dead || this.busy || this.modelChanging || this.stopped();
-  /** Keystrokes have come since the last save began. */
+  /** Returns true if the user has typed since the last save began. */
   isTyping = (): boolean => this.typing !== null;
   saving = (): boolean => Boolean(this.typing || this.doc?.pending);
 

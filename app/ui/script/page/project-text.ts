@@ -19,7 +19,7 @@ export function createProjectText(page: ScriptPage) {
   /** True once this page has seen text. Until then, an empty draft may be new, after the loss of a profile, and not cleared. */
   let hadText = false;
 
-  /** What to write. Absent when there is nothing to write, another window has changed the draft, or the session has ended. */
+  /** Returns what to write, or undefined if there is nothing, another window has changed the draft, or the session has ended. */
   const current = () => {
     const { draft } = page;
     if (!draft || page.dead || page.stopped()) return undefined;

@@ -14,7 +14,7 @@ const INITIAL_CHARACTERS = 20_000;
 
 const carriesFiles = (event: DragEvent) => event.dataTransfer?.types.includes('Files') === true;
 
-/** Without this, a file dropped outside the text field would replace the page. */
+/** Refuses files that are dropped outside the text field. The browser would open such a file in place of the page. */
 export function refuseStrayFiles(): void {
   const refuse = (event: DragEvent) => {
     if (!carriesFiles(event) || event.defaultPrevented) return;

@@ -30,7 +30,7 @@ export interface StudioHost {
   locked(): boolean;
   /** Throws when nothing may be written any more: another account, project or window, or a failed store. */
   guard(): void;
-  /** Guards, changes, starts a save and redraws. Does nothing while the page is busy; a thrown text goes to the status line. */
+  /** Calls `guard`, makes the change, starts a save and redraws. Shows errors as status. Does nothing while the page is busy. */
   edit(change: () => void): void;
   /** `edit` for a keystroke: keystrokes that follow one another are saved together. */
   type(change: () => void): void;
@@ -115,9 +115,9 @@ export interface StudioContext extends StudioHost {
   episode(): StudioEpisode | undefined;
   /** Nothing can be edited now: `blocked` is true, or a task is changing what this step shows. */
   locked(): boolean;
-  /** An episode flow is saving, or the page is locked. */
+  /** True while the page is locked, or an operation on an episode is being saved. */
   blocked(): boolean;
-  /** An episode flow is saving. */
+  /** True while an operation on an episode is being saved. */
   processing(): boolean;
   /** Any task is active. The page then disables its own text fields, import, clear and model controls. */
   hasWork(): boolean;
@@ -148,12 +148,12 @@ export interface StudioContext extends StudioHost {
   openEpisode(episode: StudioEpisode): void;
   showScreenplay(episode: StudioEpisode): void;
   openAiSource(options?: { keepSettings?: boolean }): void;
-  /** "AI 制作分镜". */
+  /** Opens "AI 制作分镜". */
   openAi(): void;
   prepareAi(): void;
   /** "手动切分镜": checks the episode, then has the workbench open its manual tab. */
   openManual(): void;
-  /** The intake dialog was closed by the user. */
+  /** Called when the user has closed the intake dialog. */
   exitImport(): void;
   applyManual(snapshot: ManualSplitSnapshot): Promise<void>;
 
@@ -181,7 +181,7 @@ export interface AssetPanels extends Plugin {
   StylePanel: ComponentType<{ ratio: ComponentChildren; welcome?: ComponentChildren }>;
   /** The content of the fold "提取设置". `modelChoice` is the page's model field. */
   ExtractionSettings: ComponentType<{ modelChoice: ComponentChildren }>;
-  /** True once the kind is in force, false when refused. */
+  /** Returns true if the kind is now selected, and false if that was refused. */
   selectKind(kind: AssetKind): Promise<boolean>;
   /** Media bar, image progress and the manager's row. `filters` are the studio's category buttons. */
   Tools: ComponentType<{ filters: ComponentChildren }>;
@@ -210,7 +210,7 @@ export interface Workbench {
   /** The open tab of the intake dialog; null while it is closed. */
   intakeMode(): IntakeMode | null;
   open(mode: IntakeMode): void;
-  /** Closes the intake dialog without asking the user, because the studio has moved on. Typed text stays. */
+  /** Closes the intake dialog without asking the user. Typed text stays. */
   closeIntake(): void;
   /** Closes the intake dialog for the user, and asks first if typed text would be lost. */
   leaveIntake(): void;
@@ -230,12 +230,12 @@ export interface StudioPlugins {
   manual: Plugin & {
     /** Switches to the selected episode, but keeps text that the user has typed. */
     open(): void;
-    /** The user has changed the text, and the change is saved nowhere. */
+    /** Returns true if the user has changed the text and the change isn't saved. */
     edited(): boolean;
     discard(): void;
   };
   template: Plugin & { open(): void };
-  /** "修复片段拆分"; draws nothing while there is nothing to repair. */
+  /** The button "修复片段拆分". Draws nothing while there is nothing to repair. */
   repair: { Button: ComponentType };
   workbench: Workbench;
 }
@@ -259,8 +259,8 @@ export interface StudioController {
   purpose(): 'assets' | 'storyboard' | 'reasoning';
   running(): boolean;
   stop(): void;
-  /** Closes every plug-in too. */
+  /** Closes the studio and every plug-in. */
   close(): void;
-  /** Asks every plug-in too. */
+  /** Returns true if the studio or a plug-in has unsaved input. */
   unsaved(): boolean;
 }

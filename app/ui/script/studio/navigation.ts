@@ -217,7 +217,7 @@ export function createNavigation(session: StudioSession, onScriptStep: () => voi
       session.render();
     },
 
-    /** With `keepScope`, the view stays with the episode or the whole project, whichever is shown. */
+    /** With `keepScope`, the view doesn't switch between the episode's assets and those of the whole project. */
     async selectCategory(kind: AssetFilter, { keepScope = false } = {}): Promise<void> {
       if (session.blocked() || view.stylePending) return;
       const draft = session.openDraft();

@@ -22,7 +22,7 @@ function parsed(text: string): Record<string, unknown> {
   }
 }
 
-/** Returns a function for every redraw. The first call restores the view; each call adapts it to the draft and stores it. */
+/** Returns a function to call at every redraw. The first call restores the view. Each call fits it to the draft and saves it. */
 export function createViewMemory(session: StudioSession): (draft: NovelScriptDraft) => void {
   const { host, view } = session;
   const record = () => stored(sessionKeys.studioView(host.owner(), host.projectId), { session: true });

@@ -24,7 +24,7 @@ export class StudioSession {
   readonly collapsedEpisodes = new Set<string>();
   /** Filled while the studio is built. */
   readonly plugins = {} as StudioPlugins;
-  /** An episode flow is saving. */
+  /** True while an operation on an episode is being saved. */
   processing = false;
   closed = false;
   /** True while pending work may still move the user away from the style step. */

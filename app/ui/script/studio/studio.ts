@@ -31,7 +31,7 @@ interface StudioFeatures {
   partition: PartitionPanel;
   batchImport: BatchImport;
   shotEditor: ShotEditor;
-  /** "查看提示词". */
+  /** Opens "查看提示词". */
   previewShotRules(): void;
   previewShot(title: string, text: string): void;
   preservedSource(): boolean;

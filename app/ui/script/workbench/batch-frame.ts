@@ -1,5 +1,5 @@
-// The batch runner belongs to the video page, so the batch step shows that page in a frame. The frame finds its account and
-// project by itself: its runner is used only while both are the same as the studio's.
+// The batch runner belongs to the video page, so the batch step shows that page in a frame. The frame reads its own account and
+// project: its runner is used only while both are the same as the studio's.
 import { pageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import type { DaveduBatchRunner, StudioBatchPayload } from '../../kit/contracts/batch.ts';
@@ -14,7 +14,7 @@ const READY_TIMEOUT = { ms: 45_000, everyMs: 150, late: '批量工作区读取�
 export class BatchFrame {
   /** Made when it is first opened, and then kept: the page in it continues to work while another step is shown. */
   frame: HTMLIFrameElement | undefined;
-  /** The video page is shown in place of the studio's preview. */
+  /** True while the video page is shown in place of the studio's preview. */
   shown = false;
   loadFailure = '';
   /** A page that the frame linked to. */

@@ -28,7 +28,7 @@ export function createIntake(studio: StudioContext) {
     studio.exitImport();
   }
 
-  /** Asks before typed text is lost: it may be hours of work, and is saved nowhere. False when the user keeps it. */
+  /** Asks before typed text is lost: it may be hours of work, and is saved nowhere. Returns false if the user keeps it. */
   async function releaseTypedText(): Promise<boolean> {
     const { manual } = studio.plugins;
     if (!manual.edited()) return true;

@@ -17,7 +17,7 @@ export interface BadgeContent {
 export const categoryName = (filter: AssetFilter, all = '全部资产'): string =>
   filter === 'all' ? all : ASSET_KIND_LABELS[filter];
 
-/** An answer covered only the beginning of the text, and the rest has no shots yet. */
+/** Returns true if an answer covered only the beginning of the text, and the rest has no shots yet. */
 export const isPartlySplit = (episode: StudioEpisode | undefined): boolean =>
   episode?.shotBatch?.complete === false && episode.shotBatch.jobs.some(job => job.continuationOf && !job.result);
 

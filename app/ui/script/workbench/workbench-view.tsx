@@ -72,7 +72,7 @@ function Toolbar({ parts, draft }: Props): VNode {
   );
 }
 
-/** Assets are extracted from one episode, so the view of the whole project first asks which. */
+/** Assets are extracted from one episode, so the view of the whole project first lets the user choose one. */
 function ExtractionEntry({ parts: { studio }, draft }: Props): VNode | null {
   const { workbench } = studio.plugins;
   if (studio.view.assetScope !== 'all' || !draft.episodes.length) return null;

@@ -57,7 +57,7 @@ beforeEach(async () => {
   Object.assign(window, { DaveduDisclaimer: { ensureRegistration: async () => true, resetRegistration() {} } });
 });
 afterEach(async () => {
-  // Without this, the countdown would go on drawing into the next test's page.
+  // Without this, the countdown would continue to draw into the next test's page.
   page.registrationEmailCooldown(0);
   vi.unstubAllGlobals();
   await cloud.close();
@@ -70,7 +70,7 @@ const fill = (entries: Record<string, string>) => {
 const message = () => document.getElementById('configMsg')?.textContent;
 const locked = () => document.body.classList.contains('auth-locked');
 
-test('the start goes on asking until the cloud has said who is signed in', async () => {
+test('the start repeats its request until the cloud has answered who is signed in', async () => {
   cloud.arm('drop-before', { match: { path: '/auth/me' } });
   cloud.arm('auth.incomplete', { match: { path: '/auth/me' } });
   const start = page.initAuth();
@@ -92,7 +92,7 @@ test.each([
   ['forgot', '请输入邮箱收到的 6 位验证码', { EmailCode: '12345' }],
   ['register', '密码需为 8-256 位', { Password: 'x'.repeat(257), PasswordConfirm: 'x'.repeat(257) }],
   ['register', '请粘贴完整邀请链接或 32 位邀请码', { Referral: 'https://davedu.example/invite?ref=x' }],
-])('%s: %s, said before anything is sent', async (mode, text, wrong) => {
+])('in the mode "%s", the form shows "%s" before anything is sent', async (mode, text, wrong) => {
   await page.setAuthMode(mode);
   const password = { Password: 'abcdefgh', PasswordConfirm: 'abcdefgh' };
   if (mode !== 'login') fill({ Username: 'lin', Email: 'lin@davedu.example', EmailCode: '123456', ...password, ...wrong });

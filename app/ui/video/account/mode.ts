@@ -19,7 +19,7 @@ export function openConfigModal(): void {
 
 const MISSING_DISCLAIMER = '使用说明暂未载入，请刷新后重试。';
 
-/** Whether the usage notes have been read for a registration; says so when they can't be shown. */
+/** Returns true if the usage notes have been read for a registration. If they can't be shown, a message says so. */
 export async function disclaimerRead(): Promise<boolean> {
   if (window.DaveduDisclaimer) return window.DaveduDisclaimer.ensureRegistration();
   showConfigMsg(MISSING_DISCLAIMER, true);

@@ -47,7 +47,7 @@ const post = (path: string, body?: object) =>
     ...(body && { body: JSON.stringify(body), timeoutMs: AUTH_MUTATION_TIMEOUT_MS }),
   });
 
-/** Empty if the device's identity can't be stored: signing in must still work. */
+/** Returns '' if the device's identity can't be stored, because signing in must still work then. */
 function deviceId(): string {
   try {
     return rewardDevice.id();
@@ -223,7 +223,7 @@ export async function logoutAuth(): Promise<void> {
   clearMedia();
   try {
     await signOut();
-    // The host ends the work of every page and starts anew.
+    // The workspace ends the work of every page and starts again.
     if (window.RozudovuWorkspace) return window.RozudovuWorkspace.resetSession();
     window.rozudovuLibrary?.setOwner('');
     await showSignedOut();

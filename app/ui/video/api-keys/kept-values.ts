@@ -1,5 +1,5 @@
 // The full values of the keys that one account made on this device. The cloud gives a value once, so this copy is the only one:
-// it lies in the system's protected store, never in the page's own, and is never written over before it has been read.
+// it is kept in the system's protected store, never in the page's own, and is never overwritten before it has been read.
 import { serial } from '../../../rules/queue.ts';
 import { objectOf } from '../../../rules/records.ts';
 import { desktop } from '../../kit/desktop.ts';
@@ -60,7 +60,7 @@ export class KeptKeyValues {
     if (stored(this.name).get()) await this.save();
   }
 
-  /** False if the values couldn't be stored. They are then lost when the page closes. */
+  /** Returns false if the values couldn't be stored. They are then lost when the page closes. */
   save(): Promise<boolean> {
     return this.inTurn(async () => {
       if (!(await this.readOnce())) return false;

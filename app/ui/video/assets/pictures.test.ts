@@ -23,7 +23,7 @@ test.each([
   ['four objects deep', { image: { thumbnail: { cover: { url: '/a.png' } } } }, []],
   ['a video with a query', '/a.MP4?token=1', []],
   ['a script', 'javascript:alert(1)', []],
-])('pictures of %s', (_case, value, sources) => {
+])('only loadable pictures are found: %s', (_case, value, sources) => {
   expect(displayImageSources(value)).toEqual(sources);
 });
 
@@ -51,7 +51,7 @@ test.each([
   ['another asset', {}, { librarySourceUrl: '/api/library/assets/b/content?version=1' }, ''],
   ['another person', { sourceImageOwner: 'bob' }, {}, ''],
   ['a file that is gone', { mediaMissing: true }, {}, ''],
-])('a reference is previewed from the library: %s', (_case, asset, item, address) => {
+])('a reference is previewed only from the version of the library asset that it names: %s', (_case, asset, item, address) => {
   const dataUrl = '/api/library/assets/a/content?version=1';
   assetLibrary.set({
     assets: [{ id: 'a', name: '斗笠客', version: 1, localSaved: true, sourceImageOwner: 'lin', dataUrl, ...asset }],

@@ -29,7 +29,7 @@ const CONTROLS = 'button, input, a, audio, video';
 
 const bound = new WeakSet<HTMLElement>();
 let endsBand = false;
-/** True while the click is handled that ends the drawing of a band. */
+/** True while the page handles the click that follows the drawing of a band. */
 export const clickEndsRectangleSelection = (): boolean => endsBand;
 
 /** Draws a band over the cards from an empty place or from a card; every card that it touches is chosen. */
@@ -167,7 +167,7 @@ export function beginRenameAsset(asset: PageAsset): void {
   assetLibrary.changed();
 }
 
-/** Each save needs the record as the save before it left it. */
+/** Runs the saves one after another, because each must start from the record that the previous save wrote. */
 const oneAfterAnother = serial();
 
 /** Closes the name field. Without a text, the name stays as it was. */

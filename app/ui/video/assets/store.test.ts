@@ -69,7 +69,7 @@ describe('with the library', () => {
     expect(assetLibrary.assets).toEqual([]);
   });
 
-  test('what was not read because of a change is read after it', async () => {
+  test('a read that a change has stopped or prevented is repeated after the change', async () => {
     followAssetChanges();
     library.stored.set('lamp', asset('lamp') as never);
     void loadAssets();

@@ -237,7 +237,7 @@ export async function assetDbClear(): Promise<void> {
 export const captureScope = () => capture(signedInName, assetProjectId);
 export const SWITCHED = '账号或项目已切换，请重新打开资产库';
 
-/** The last finished read: for which account and project, and why it failed. Tells an empty library from one not read yet. */
+/** The last finished read: for which account and project, and why it failed. Null if the list hasn't been read yet. */
 let lastRead: { scope: ReturnType<typeof captureScope>; failure: string } | null = null;
 export const assetListState = (): 'reading' | 'read' | 'failed' =>
   !lastRead?.scope.current() ? 'reading' : lastRead.failure ? 'failed' : 'read';
@@ -268,7 +268,7 @@ export function forgetAssets(): void {
 /** The running read, and the one that will follow it. */
 let reading: { isCurrent(): boolean; done: Promise<readonly PageAsset[]>; next?: Promise<readonly PageAsset[]> } | null = null;
 
-/** A change of this page has stopped a reading, or kept one from starting. The list is read when the change has ended. */
+/** True if a change made by this page has stopped a read or kept one from starting. The list is then read after the change. */
 let isReadingDue = false;
 
 /** Reads the list again. Never rejects: errors are shown in the message line. */

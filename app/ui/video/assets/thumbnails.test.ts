@@ -96,7 +96,7 @@ test('three pictures are read at a time, and none that have left the view', asyn
   expect(reads.at(-1)?.address).toBe(address('a3'));
 });
 
-test('the next time the library opens nothing is read, and after the session has ended no picture changes', async () => {
+test('stored copies are shown when the library opens again, and no picture changes after the session has ended', async () => {
   const first = new AssetThumbnails(() => 'lin');
   await first.seed(address('b0'), new Blob(['~']));
   await settle();

@@ -39,7 +39,7 @@ async function smallCopy(file: Blob): Promise<Blob> {
 }
 
 export class AssetThumbnails {
-  /** Addresses of the copies in memory, the first made first. */
+  /** Addresses of the copies in memory, oldest first. */
   private readonly urls = new Map<string, string>();
   private readonly join = shared<string>();
   private readonly reads = pool(READS_AT_ONCE);
@@ -135,7 +135,7 @@ export class AssetThumbnails {
   private asked: string[] = [];
   private asking: Promise<Map<string, Blob | undefined>> | undefined;
 
-  /** Pictures come into view by the row, so their copies are looked up in one transaction. */
+  /** Pictures come into view one row at a time, so the copies of a whole row are looked up in one transaction. */
   private stored(key: string): Promise<string | undefined> {
     const known = this.lookups.get(key);
     if (known) return known;
@@ -256,7 +256,7 @@ export class AssetThumbnails {
     if (this.key(address) === key) this.keep(key, small);
   }
 
-  /** The copies on the disk stay for the next time the account signs in. */
+  /** Frees the copies in memory. Those on the disk stay for the next time the account signs in. */
   dispose(): void {
     if (this.ended.signal.aborted) return;
     this.ended.abort(sessionOver());

@@ -1,8 +1,8 @@
 import { inView } from '../../kit/page/visible.ts';
 
 /**
- * Whether every frame around this page is shown. All are checked, because the video page inside the script workbench isn't told
- * when the workspace shows another page.
+ * True when this page and all frames around it are shown. Every frame is checked, because the video page inside the script
+ * workbench gets no event when the workspace shows another page.
  */
 export function framesAreShown(): boolean {
   for (let page: Window = window; page.frameElement; page = page.parent) {
@@ -13,7 +13,8 @@ export function framesAreShown(): boolean {
 }
 
 /**
- * Also false while the page is locked for a restart of the program: a shot sent then would be refused, and would count as failed.
+ * True when the part is visible and the page isn't locked for a restart of the program. A shot sent during a restart would be
+ * refused, and would count as failed.
  */
 export const isOnScreen = (part: Element | null): boolean =>
   inView() && !document.body.inert && Boolean(part?.getClientRects().length) && framesAreShown();

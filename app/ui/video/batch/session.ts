@@ -225,7 +225,7 @@ export class BatchSession extends Store {
     if (this.plans.use(library, batch?.voiceRoles ?? {})) void this.warmPlans();
   }
 
-  /** Plans all unsubmitted shots ahead. A later call takes over. */
+  /** Plans all unsubmitted shots ahead. A later call replaces an earlier one that is still running. */
   async warmPlans(): Promise<void> {
     const mine = {};
     this.warming = mine;

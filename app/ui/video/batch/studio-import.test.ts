@@ -54,7 +54,7 @@ beforeEach(() => {
   taskList.set({ tasks: [] });
 });
 
-test('importing a storyboard holds a waiting card that the user has made again, but uploading a document does not', async () => {
+test('importing a storyboard stops a waiting card that the user has made again, but uploading a document does not', async () => {
   const { session, run, studio, batch } = await openPage('雨');
   run.setRunning(batch, true);
   run.setRunning(batch, false);
@@ -71,7 +71,7 @@ test('importing a storyboard holds a waiting card that the user has made again, 
   expect(areLetThrough()).toEqual([false, false]);
 });
 
-test('a regenerated card is held once a storyboard runs in another page, until the user regenerates it again', async () => {
+test('a regenerated card is not sent once a storyboard runs in another page, until the user regenerates it again', async () => {
   const { session, run, studio, batch } = await openPage('雨');
   run.setRunning(batch, true);
   await studio.importStudio(storyboard('雨停了'));

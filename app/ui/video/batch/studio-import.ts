@@ -1,5 +1,5 @@
 // Takes a storyboard from the script workbench into the project's batch: directly, or from the inbox in the key-value store.
-// The batch that it replaces is kept as a copy, and nothing starts by itself.
+// The batch that it replaces is kept as a copy, and nothing starts automatically.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isObject, objectOf, stringOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
@@ -195,7 +195,7 @@ export class StudioImport {
     });
   }
 
-  /** "重新接收剧本分镜". */
+  /** Called by the button "重新接收剧本分镜". */
   async receiveAgain(): Promise<void> {
     const copy = this.retryCopy();
     const text = copy.get();

@@ -1,4 +1,4 @@
-// A reference sound as a small player. Its card is kept as long as the sound is in the list, so playback goes on when an upload
+// A reference sound as a small player. Its card is kept as long as the sound is in the list, so playback continues when an upload
 // ends or the list is redrawn.
 import { render, type VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';

@@ -63,7 +63,7 @@ async function insertTextFilesIntoEditor(files: readonly File[], range?: Range |
 
 // ---- Files
 
-/** False when none of the files can be used in a prompt. */
+/** Returns false when none of the files can be used in a prompt. */
 export async function handlePromptFiles(files: readonly File[], range?: Range | null): Promise<boolean> {
   try {
     requireGenerationProject();
@@ -75,7 +75,7 @@ export async function handlePromptFiles(files: readonly File[], range?: Range | 
   if (!files.some(file => isImageFile(file) || isTextFile(file) || isReferenceMediaFile(file))) return false;
   const texts = await insertTextFilesIntoEditor(files, range);
   if (!projectEditorScopeMatches(scope)) return true;
-  // Both at the same time, so that all references are in the draft from the start, however long the pictures take.
+  // Upload both at the same time, so that all references are in the draft from the start, however long the pictures take.
   const [images, media] = await Promise.all([uploadFiles(files), uploadReferenceMedia(files)]);
   if (!projectEditorScopeMatches(scope)) return true;
   // The message of the one that ended last has replaced the other's, so show the problems of both.

@@ -141,7 +141,7 @@ export async function uploadAssetsToMediaList(
   const { isCurrent = always, targetMedia, automationContextId = '', renderFn, signal } = options;
   const list = () => targetMedia ?? composer.referenceMedia;
   const project = capture(signedInName, assetProjectId);
-  // Typing makes `isCurrent` false, but an upload into the composer has to go on.
+  // Typing makes `isCurrent` false, but an upload into the composer must continue.
   const isWanted = () => (targetMedia ? isCurrent() : project.current());
   const wanted = assets.flatMap(asset => {
     const type = clipTypeOf(asset);
@@ -209,7 +209,7 @@ export function cancelPromptAssetScan(): number {
   return ++scan;
 }
 
-/** Looks for names of assets in the prompt when the user pauses. A newer call replaces the one before. */
+/** Looks for names of assets in the prompt when the user pauses. A newer call replaces the previous one. */
 export function schedulePromptAssetScan(delay = SCAN_AFTER_MS): void {
   // While a batch shows a shot in the composer, the shot keeps the references that it was reviewed with.
   if (composer.batchComposerDraft) return;

@@ -149,7 +149,7 @@ export function hideMention(): void {
 
 const EDGE = 8;
 
-/** Above the line of the caret, or below it where there is no room; never outside the composer. */
+/** Places the list above the line of the caret, or below it if there is no room, but never outside the composer. */
 function positionMentionPopup(): void {
   const popup = mentionPopup();
   const panel = popup?.offsetParent?.getBoundingClientRect();

@@ -68,7 +68,7 @@ beforeEach(async () => {
   projectEditor.projectEditorDrafts.clear();
 });
 
-test('a draft that cannot be read is not overwritten, and what is entered by then is added to it', async () => {
+test('a draft that cannot be read is not overwritten, and new input is added to it once it can be read', async () => {
   await writeDraft(draft('a', '旧稿 @猫', [image('猫', { url: '/old.png' })]));
   const mend = breakDatabase();
   await enter('a');

@@ -45,7 +45,7 @@ export function markReferencesRemoved(items: readonly { id: string }[]): void {
   for (const { id } of items) gone.add(id);
 }
 
-/** False again when a reference has come back, for example with a task that is restored into the composer. */
+/** True for a removed reference, until it comes back, for example with a task that is restored into the composer. */
 export const isReferenceRemoved = (id: string): boolean =>
   gone.has(id) && ![...composer.images, ...composer.referenceMedia].some(item => item.id === id);
 

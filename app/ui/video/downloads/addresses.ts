@@ -21,7 +21,7 @@ export function manualDownloadBridge(): DaveduDownloadSettings | null {
 
 const MAX_NUMBER_LENGTH = 16;
 
-/** "视频_", the day on which the task was made, and its number. */
+/** Returns "视频_", the day on which the task was made, and its number. */
 export function normalizeVideoDownloadName(taskNo: unknown, of?: VideoTaskRecord): string {
   const label = String(taskNo ?? '').trim();
   const task = of ?? taskList.tasks.find(one => displayTaskNo(one) === label);
@@ -69,7 +69,7 @@ export function videoDownloadUrl(videoUrl: string, taskNo: unknown, task?: Video
   return relay({ url: source, filename, media: 'video', inline: '0' });
 }
 
-/** The same key for every address of one file. The desktop keeps its download records under this key. */
+/** Returns the same key for every address of one file. The desktop keeps its download records under this key. */
 export const manualDownloadKey = (address: string): string => keyOf(address, location.href);
 
 export function taskManualDownloadUrl(task: VideoTaskRecord): string {

@@ -25,7 +25,7 @@ const picker = () => globalThis as DirectoryPicker;
 
 export const hasDirectoryPicker = (): boolean => typeof picker().showDirectoryPicker === 'function';
 
-/** Null if no folder is stored, or if it can't be read. */
+/** Returns null if no folder is stored, or if it can't be read. */
 export async function storedDownloadDirectoryHandle(): Promise<GrantedDirectory | null> {
   try {
     return (await handles().run(['handles'], 'readonly', tx => tx.get('handles', recordKeys.downloadHandle))) ?? null;
@@ -52,7 +52,7 @@ export async function ensureDirectoryPermission(directory: GrantedDirectory | nu
   return directory.queryPermission ? (await directory.queryPermission(WRITING)) === 'granted' : true;
 }
 
-/** Null where the browser has no picker. */
+/** Returns null if the browser has no folder picker. */
 export async function pickDirectory(): Promise<GrantedDirectory | null> {
   const directory = await picker().showDirectoryPicker?.({ ...WRITING, id: 'rozudovu-video-downloads', startIn: 'downloads' });
   if (!directory) return null;

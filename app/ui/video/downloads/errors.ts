@@ -78,7 +78,7 @@ export async function requireVideoReply(reply: Response): Promise<void> {
   throw error;
 }
 
-/** The video exists on the cloud and can't be read yet. */
+/** True when the video exists on the cloud but can't be read yet. */
 export function isPendingVideo(error: unknown): boolean {
   const code = String(factsOf(error).code ?? '').toLowerCase();
   return (

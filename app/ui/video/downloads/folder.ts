@@ -1,4 +1,4 @@
-// "一键下载": saves every chosen video as its own file, one after another. If one fails, it is reported and the others go on.
+// "一键下载": saves every chosen video as its own file, one after another. If one fails, it is reported and the others continue.
 import { Failure } from '../../../rules/failure.ts';
 import { desktop } from '../../kit/desktop.ts';
 import { factsOf } from '../failure.ts';
@@ -35,7 +35,7 @@ function report(text: string, error = false): void {
   setStatus(text, error);
 }
 
-/** Hands each video to the download manager. Null when the user chose no folder, or the account has changed. */
+/** Gives each video to the download manager. Returns null when the user chose no folder, or the account has changed. */
 async function browserDownloadByLinks(videos: readonly DownloadItem[]): Promise<{ started: number; failures: Failed[] } | null> {
   const failures: Failed[] = [];
   let started = 0;

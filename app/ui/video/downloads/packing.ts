@@ -12,11 +12,11 @@ import { shortReason } from './errors.ts';
 import type { PackageProgress } from './progress.tsx';
 import { type FetchedVideo, fetchVideo } from './video-bytes.ts';
 
-/** What the job asks of the page that started it. */
+/** What the packing job needs from the page that started it. */
 interface PackingPage {
   show(progress: PackageProgress): void;
   say(status: string): void;
-  /** The package's file name. Asked for when there is something to save. */
+  /** Returns the package's file name. Called only when there is something to save. */
   name(): string | Promise<string>;
   save(name: string): GrowingFile;
 }
@@ -51,7 +51,7 @@ function failureList(skipped: readonly Skipped[]): Uint8Array<ArrayBuffer> {
   return new TextEncoder().encode(['以下视频未能加入本次压缩包，请稍后重新下载：', '', ...lines].join('\r\n'));
 }
 
-/** Ends as soon as the video is known not to fit into `room` bytes. */
+/** Fetches a video. Throws as soon as it is known that the video doesn't fit into `room` bytes. */
 function fetchInto(room: number, { url, taskNo }: DownloadItem, title: string, show: PackingPage['show']): Promise<FetchedVideo> {
   show({ title, detail: `任务 #${taskNo}：正在连接，等待视频数据…` });
   return fetchVideo(url, ({ loaded, total }) => {
@@ -68,7 +68,7 @@ const packing = ({ loaded, total, index, count }: ZipProgress): PackageProgress 
   percent: (loaded / total) * 100,
 });
 
-/** Null if the user cancelled saving the package. */
+/** Returns null if the user cancelled saving the package. */
 export async function packVideos(videos: readonly DownloadItem[], page: PackingPage): Promise<Packed | null> {
   const names = uniqueZipNames(videos.map(video => video.filename));
   assertZipFits([...names, FAILURE_LIST], MOST_BYTES, '打包内容过大，请分批选择视频下载');

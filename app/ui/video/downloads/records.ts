@@ -69,7 +69,10 @@ function remember(key: string, record: DownloadRecord): void {
   manualDownloadState.items.set(key, record);
 }
 
-/** The desktop doesn't know of this download, so the next refresh removes the failure. A record of a saved video stays. */
+/**
+ * Records that a download couldn't be started. The desktop doesn't know of it, so the next refresh removes the record. A record
+ * of a saved video isn't replaced.
+ */
 export function rememberFailedStart(address: string, message: string): void {
   const url = manualDownloadKey(address);
   if (manualDownloadState.items.get(url)?.state === 'completed') return;

@@ -35,7 +35,7 @@ async function probe(address: string): Promise<void> {
   }
 }
 
-/** False when the user chose no folder, or the account has changed. */
+/** Returns false when the user chose no folder, or the account has changed. */
 export async function triggerNativeVideoDownload(address: string, filename: string): Promise<boolean> {
   const bridge = manualDownloadBridge();
   const owner = signedInName();

@@ -1,4 +1,4 @@
-// The files in a drop. Browsers hand over dropped folders in two ways, and a picture from a web page as nothing but its address.
+// The files in a drop. Browsers report dropped folders in two ways, and for a picture from a web page they give only its address.
 import { Failure } from '../../../rules/failure.ts';
 import { base64ToBytesClient, isImageFile } from './kinds.ts';
 
@@ -80,7 +80,7 @@ export async function imageUrlToUploadFile(address: string, index: number): Prom
   return new File([data], `${name}.${ending}`, { type: data.type });
 }
 
-/** From an inert document: nothing in it is loaded or run. */
+/** Parses the text as an inert document, in which nothing is loaded or run. */
 export const imageSrcsFromHtml = (html: string): string[] =>
   [...new DOMParser().parseFromString(html, 'text/html').querySelectorAll('img')]
     .map(image => image.getAttribute('src') ?? '')
@@ -103,7 +103,7 @@ function unique<F extends DroppedFile>(files: readonly F[], key: (file: F) => un
 
 type WithHandle = DataTransferItem & { getAsFileSystemHandle?(): Promise<FileSystemHandle | null> };
 
-/** Asks for everything at once: after its event a drop can't be read any more. */
+/** Reads all parts of the drop at once, because a drop can't be read after its event. */
 export async function collectDataTransferFiles(drop: DataTransfer): Promise<DroppedFile[]> {
   const attempt = <T>(read: () => T): T | null => {
     try {

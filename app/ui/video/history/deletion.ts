@@ -21,7 +21,7 @@ const NOTE =
 
 const isBusy = (): boolean => history.deleting || taskList.taskClearInFlight;
 
-/** False as well if the account, the project or the list has changed while the question was open. */
+/** True if the user agrees. False if the account, the project or the list has changed while the question was open. */
 async function confirmed(title: string, description: string): Promise<boolean> {
   const scope = capture(signedInName, currentGenerationProjectId, () => history.generation);
   const agreed = await window.siteConfirm?.({ title, description, note: NOTE });

@@ -152,7 +152,7 @@ export function openUserVideoHistory(): void {
   void reload();
 }
 
-/** What the account's list says now of a row. */
+/** Returns what the account's list says about a row now. */
 let latest: LatestRow = () => undefined;
 
 export function renderUserVideoHistory(): void {

@@ -11,7 +11,7 @@ import { applyHistoryQueryResult, historyTaskExpired, normalizeHistoryTask, time
 import { type HistoryTask, userVideoHistoryState as history, setUserVideoHistoryNotice } from './state.ts';
 
 export const USER_VIDEO_HISTORY_LIMIT = 24;
-/** Unfinished rows whose state one refresh asks for, and how many of them at a time. */
+/** How many unfinished rows one refresh updates, and how many of them at the same time. */
 export const USER_VIDEO_HISTORY_MAX_REFRESH = 8;
 export const USER_VIDEO_HISTORY_REFRESH_CONCURRENCY = 3;
 

@@ -9,7 +9,7 @@ test.each([
   ['reconciliation_required', ['reconciliation-required', 'Reconciliation Required']],
   ['processing', ['uploading', 'FAILED: timeout']],
   ['queued', [undefined, 'submitting']],
-])('states that mean %s', (status, words) => {
+])('recognises the states that mean %s', (status, words) => {
   expect(words.map(historyTaskStatus)).toEqual(words.map(() => status));
 });
 
@@ -24,7 +24,7 @@ test.each([
   [{ url: 'https://a.test/a.png', images: ['https://a.test/a.png'] }, '', ''],
   [{ parts: [{ url: '/api/user/tasks/42/content' }] }, '/api/user/tasks/42/content', ''],
   [cyclic, '', ''],
-])('video and cover in %o', (record, video, cover) => {
+])('finds the video and the cover in %o', (record, video, cover) => {
   expect([historyFindVideoUrl(record, 'video'), historyFindImageUrl(record, 'cover')]).toEqual([video, cover]);
 });
 
@@ -49,7 +49,7 @@ test.each([
   ],
   [{ video_url: SUPPLIER }, { status: 'succeeded', videoUrl: OWN }],
   [{ status: 'running', reconciliation_required: true }, { status: 'reconciliation_required' }],
-])('the answer %j', (answer, row) => {
+])('updates a row with the answer %j', (answer, row) => {
   expect(applyHistoryQueryResult(normalizeHistoryTask({ id: 't', status: 'queued', error: '排队' }), answer)).toMatchObject(row);
 });
 

@@ -100,7 +100,7 @@ export function applyHistoryQueryResult(task: HistoryTask, reply: unknown): Hist
     processingStage: '',
     processing_stage: stringOf(answer.processing_stage),
     message: typeof answer.message === 'string' ? answer.message : '',
-    // Not the supplier's address: the account's own route checks the owner and can send parts of the video.
+    // Use the account's own route, not the supplier's address: the route checks the owner and can send parts of the video.
     videoUrl: playable ? `/api/user/tasks/${encodeURIComponent(task.taskId)}/content` : '',
     coverUrl: historyFindImageUrl(answer, 'cover') || task.coverUrl,
     error: reconciling ? RECONCILING : reason || (reported === 'processing' ? '' : task.error),

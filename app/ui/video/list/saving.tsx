@@ -26,7 +26,7 @@ interface SavingControl {
   act?: 'reveal' | 'retry';
 }
 
-/** Null for a video that isn't saved automatically, or doesn't exist yet. */
+/** Returns null for a video that isn't saved automatically, or doesn't exist yet. */
 export function savingControl(task: VideoTaskRecord, around: CardContext): SavingControl | null {
   const saved = task.localResult;
   const state = saved?.state ?? '';

@@ -39,7 +39,7 @@ export function modelDurationsFor(model: string): number[] {
   return durations.length || isLive(model) ? durations : DEFAULT_DURATIONS;
 }
 
-/** The only variant with this standard name in upper or lower case: older versions stored "1080P" for "1080p". */
+/** Returns the only variant whose standard name differs at most in case: older versions stored "1080P" for "1080p". */
 function sameStandard(variants: readonly ModelVariant[], value: string): string | undefined {
   if (!STANDARD_RESOLUTION.test(value)) return undefined;
   const alike = variants.filter(variant => variant.resolution.toLowerCase() === value.toLowerCase());

@@ -98,7 +98,7 @@ const unavailable = (row: ModelCatalogRow, catalogError: string, more: object = 
   ...more,
 });
 
-/** No answer, or a failure that may be over in a minute. */
+/** True if there was no answer, or if the failure may be over in a minute. */
 const isTransient = (error: unknown) => {
   const { status } = factsOf(error);
   return !status || [200, 408, 425, 429].includes(status) || status >= 500;
@@ -110,7 +110,7 @@ class CatalogRun {
 
   constructor(
     private readonly options: { silent: boolean; checkOnly: boolean },
-    /** False as soon as another load or account has taken over: nothing may be published or recorded then. */
+    /** Returns false once another load has started or the account has changed. Nothing may be published or recorded then. */
     private readonly isCurrent: () => boolean,
     private readonly usable: (rows: Rows) => void,
   ) {}

@@ -77,11 +77,11 @@ const ALL = '全部模型';
 interface Picker {
   trigger: HTMLButtonElement;
   popover: HTMLElement | null;
-  /** Empty for all. */
+  /** The model family that is shown; empty for all families. */
   family: string;
   query: string;
   drawn: string;
-  /** Whether the popover was open when the pointer went down on the trigger. It closes itself before the click arrives. */
+  /** Whether the popover was open when the pointer went down on the trigger. The browser closes it before the click arrives. */
   wasOpen: boolean;
 }
 

@@ -162,7 +162,7 @@ export function renderDurations(model = selectedDerodoModel(), preferredValue = 
 
 export const chosenCount = (): number => Math.min(4, Math.max(1, Math.trunc(Number(element('count')?.value)) || 1));
 
-/** The page has no fields for these. They are kept with each task and never sent. */
+/** Returns the options that the page has no fields for. They are stored with each task and never sent. */
 export const collectAdvancedOptions = (_options?: { notify?: boolean }): TaskOptions => ({
   frame_interval: 1000,
   fps: 60,

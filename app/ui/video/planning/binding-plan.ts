@@ -41,7 +41,7 @@ export interface Binding extends ChosenAsset {
 export interface BindingPlan<A extends PlanAsset = PlanAsset> {
   assets: A[];
   bindings: Binding[];
-  /** What the rules found, before the user's own choice took its place. */
+  /** The bindings that the rules found, before the user's own choice replaced them. */
   automatic: Binding[];
   issues: string[];
   missing: string[];
@@ -161,7 +161,7 @@ function namesIn<A extends PlanAsset>(text: string, library: AssetIndex<A>): Rea
   return places;
 }
 
-/** Whether the clause says what the one named at this position does, or where they are. */
+/** True if the clause says what the person or thing named at this position does, or where it is. */
 const actsAt = (clause: string, name: string, at: number): boolean =>
   (at === 0 || /[\s，,：:]/.test(clause.charAt(at - 1))) && ACTS.test(clause.slice(at + name.length));
 

@@ -74,7 +74,7 @@ function delimiterIn(text: string): number {
   return found;
 }
 
-/** The speaker of a text that holds a line of dialogue. `context` is the label of the section that it stands in. */
+/** The speaker of a text that holds a line of dialogue. `context` is the label of the section that contains the text. */
 export function dialogueAt(text: string, known: KnownNames, context = ''): Speaker | undefined {
   let content = trimPrefix(text);
   let notes = context;

@@ -32,7 +32,7 @@ export class PlanCache<A extends PlanAsset> {
     return true;
   }
 
-  /** The plan if it is made already. */
+  /** Returns the plan if it has already been made. */
   peek(shot: PlannedShot): ShotPlan<A> | undefined {
     const kept = this.plans.get(shot);
     return kept?.text === shot.text && kept.selection === shot.selection ? kept.plan : undefined;

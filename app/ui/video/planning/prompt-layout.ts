@@ -54,7 +54,7 @@ export function readBrackets(text: string, on: BracketEvents): void {
   }
 }
 
-/** Where the next single character that a global pattern matches stands; -1 without one. */
+/** Returns the position of the next single character that a global pattern matches, or -1. */
 function nextOf(pattern: RegExp, text: string, from: number): number {
   pattern.lastIndex = from;
   return pattern.test(text) ? pattern.lastIndex - 1 : -1;
@@ -81,7 +81,7 @@ export function leadingGroup(text: string): Group | undefined {
 
 /**
  * Visits a text's outermost groups, and outside them each character that the global pattern `stops` matches. `visit` may return
- * the position from which to go on.
+ * the position at which to continue.
  */
 export function visitGroupsAndStops(text: string, stops: RegExp, visit: (at: number, group?: Group) => number | undefined): void {
   let at = 0;

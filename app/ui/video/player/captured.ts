@@ -32,7 +32,7 @@ export function renderEditCapturedReferences(
   putRow(root, 'image', missing('image', uniqueReferenceImages(images)));
 }
 
-/** Adds such a row for voices, which a prompt often needs without mentioning them. */
+/** Adds a row above the prompt for voices, which a prompt often needs without mentioning them. */
 export function renderAutomationAudioBindings(_prompt: string, root: HTMLElement, media: readonly ReferenceMediaItem[]): void {
   for (const row of root.querySelectorAll('.captured-references[data-type="audio"]')) row.remove();
   const tags = shownIn(root, 'audio').map(tag => tag.dataset);

@@ -17,7 +17,7 @@ test.each([
   ['小明=@小明', ['小明'], '小明=@小明'],
   ['主体：小明同学=@小明同学、小明 = @小明', ['小明', '小明同学'], '主体：@小明同学、@小明'],
   ['主体：A.B=@A.B|AxB=@AxB', ['A.B'], '主体：@A.B|AxB=@AxB'],
-])('%s', (prompt, names, shorter) => {
+])('shortens only known subjects in a subject line: %j', (prompt, names, shorter) => {
   expect(
     canonicalizeEditSubjectReferences(
       prompt,

@@ -1,5 +1,5 @@
-// The operators' current announcement. It opens by itself once for each version, until the account has read it or has put it off
-// for the day, and never over something the user is doing in the account dialog.
+// The operators' current announcement. It opens automatically until the account has read it or has muted it for the day, but
+// never over the account dialog.
 import './announcement.css';
 import { render, type VNode } from 'preact';
 import { onPageEvent } from '../../../rules/events.ts';
@@ -187,7 +187,7 @@ export function refreshAnnouncementWhenVisible(): void {
   void loadAnnouncement();
 }
 
-/** Reading it in one window closes it in the others. */
+/** Closes the announcement in this window when the user has read it in another one. */
 function followOtherWindows(event: StorageEvent): void {
   const { owner, notice, memory } = announcementState;
   if (!owner || (event.key !== null && event.key !== owner)) return;

@@ -77,7 +77,7 @@ test.each([
   expect(validCustomerServiceCache({ serviceQr: '', groupQr, checkedAt: Date.now() - age })).toBe(valid);
 });
 
-test('an announcement opens by itself until it is read, but not again on a day on which it was muted', async () => {
+test('an announcement opens automatically until it is read, but not again on a day on which it was muted', async () => {
   const shown = () => isModalOpen('announcementDialog');
   await operator.send('PUT', '/api/admin/announcement', { enabled: true, title: '', content: '维护通知' });
   installAnnouncements();

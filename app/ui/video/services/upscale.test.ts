@@ -40,7 +40,7 @@ test.each<[{ mediaExpired?: true; retryMode?: string }, string]>([
   [{}, '成片暂未就绪，可稍后重试或联系客服。关闭重试处理'],
   [{ mediaExpired: true }, '云端视频已超过保存期限，无法重新处理，请联系客服。关闭'],
   [{ mediaExpired: true, retryMode: 'resume' }, '成片暂未就绪，可稍后重试或联系客服。关闭继续核对'],
-])('what can be done about a failed upscale: %j', ({ mediaExpired, retryMode }, text) => {
+])('says what can be done about a failed upscale: %j', ({ mediaExpired, retryMode }, text) => {
   const { upscale } = setUp(1, () => Response.json({}));
   const card = document.createElement('div');
   const job = { taskId: 't0', status: 'failed', attempt: 1, retryMode };

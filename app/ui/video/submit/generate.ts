@@ -33,7 +33,7 @@ export async function handleGenerateClick(): Promise<void> {
   }
 }
 
-/** Makes the tasks of one click. If something speaks against it, nothing is queued and the status line says why. */
+/** Makes the tasks of one click. If a check refuses them, nothing is queued and the status line says why. */
 export async function generate(): Promise<void> {
   if (submissionQueue.isGenerating) return;
   if (projectEditor.projectEditorRestoring) return setStatus('项目草稿正在读取，请稍候');

@@ -47,7 +47,7 @@ const CAPACITY_CODES = new Set([
 ]);
 
 interface EnqueueOptions {
-  /** The new tasks stand directly above this one. */
+  /** The new tasks are placed directly above this one. */
   insertAfter?: VideoTaskRecord | null;
   statusText?: string;
   /** The clear generation that the caller saw. If the task list was cleared after that, nothing is queued. */

@@ -11,7 +11,7 @@ type Media = readonly ReferenceMediaItem[];
 
 export const BATCH_ID_PREFIX = 'hang-';
 
-/** The batch that made a task; empty for any other task. */
+/** Returns the id of the batch that made the task, or '' if no batch made it. */
 export function batchIdOf(task: { automationReferences?: References }): string {
   const id = stringOf(task.automationReferences?.batchId);
   return id.startsWith(BATCH_ID_PREFIX) ? id : '';
@@ -45,7 +45,7 @@ export function filterAutomationImages(images: Images, references: References, r
   return bound.filter(id => allowed.includes(id)).flatMap(id => own.find(image => image.assetId === id) ?? []);
 }
 
-/** The same for voices and clips, whatever their status. */
+/** Like `filterAutomationImages`, for voices and clips, whatever their status. */
 export function filterAutomationMedia(media: Media, references: References): ReferenceMediaItem[] {
   const allowed = distinctIds(references?.allowedMediaAssetIds);
   const own = media.filter(

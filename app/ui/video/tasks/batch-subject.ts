@@ -59,7 +59,7 @@ export function automationSubjectInfo(text: string): SubjectInfo {
   };
 }
 
-/** Completes the block's fields with their references, given by name key. Every other character stays. */
+/** Writes the reference tags into the block's fields: "林雨=@" gets the tag that `tags` has for its name key. Other text stays. */
 export function fillSubjectFields(text: string, tags: ReadonlyMap<string, string>): string {
   const lines = text.split('\n');
   for (const { line, start, end } of subjectBlock(lines)) {

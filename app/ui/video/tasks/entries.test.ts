@@ -106,8 +106,8 @@ test('a card replaces its stored copy, and a task that was replaced is not store
 });
 
 test.each([
-  ['copies stand together, the highest first', '7:3 7(2):1 7(3):2', '7(3) 7(2) 7'],
-  ['other numbers stand by time, then by number', '7:5 8:5 9:1 10:9', '10 8 7 9'],
+  ['copies of a number are together, the highest first', '7:3 7(2):1 7(3):2', '7(3) 7(2) 7'],
+  ['different numbers are sorted by time, then by number', '7:5 8:5 9:1 10:9', '10 8 7 9'],
   ['a number made between copies keeps its place', '7:3 8:2 7(2):1', '7(2) 8 7'],
 ])('%s', (_rule, input, sorted) => {
   const entries = input.split(' ').map(text => ({ taskNo: text.split(':')[0]!, time: Number(text.split(':')[1]) }));

@@ -38,7 +38,7 @@ export function compareStoredTaskEntries(a: Ordered, b: Ordered): number {
 
 type Placed<T> = { item: T; place: Place };
 
-/** Orders the copies of each number among the places that they have. Everything else stays where it is. */
+/** Sorts the copies of each number, but only within the positions that they already have. Everything else stays where it is. */
 function arrangeCopies<T>(list: Placed<T>[]): T[] {
   const groups = new Map<string, number[]>();
   list.forEach(({ place: { base } }, index) => {
@@ -66,8 +66,8 @@ export const sortTaskNoGroupsPreservingBlocks = <T extends Pick<Ordered, 'time' 
   arrangeCopies(items.map(item => ({ item, place: placeOf({ taskNo: getLabel(item), time: item.time || item.request_time }) })));
 
 /**
- * Returns a sorted copy. Comparing pairs isn't enough: 7(2) comes before 7 whatever their times, so an 8 made between them would
- * have to come before one and after the other. So all are sorted by time first, and then the copies are put in order.
+ * Returns a sorted copy. Comparing pairs isn't enough, because it can go in a circle: 7 may be newer than 8, and 8 than 7(2), but
+ * 7(2) always comes before 7. So all are sorted by time first, and then the copies are put in order.
  */
 export function sortedEntries<T>(items: readonly T[], entryOf: (item: T) => Ordered): T[] {
   const placed = items.map(item => ({ item, place: placeOf(entryOf(item)) }));

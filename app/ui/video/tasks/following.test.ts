@@ -26,7 +26,7 @@ async function finishedTask(): Promise<VideoTaskRecord> {
   return task!;
 }
 
-/** An accepted task whose video takes its time. */
+/** Makes a task that the cloud has accepted, and whose video takes hours. */
 async function runningTask(): Promise<VideoTaskRecord> {
   const [task] = generate(page);
   await page.pass(SECOND);
@@ -86,7 +86,7 @@ test('an archived video stays finished, even if the history has no address for i
   expect([task.status, queries(task).length]).toEqual(['succeed', asked]);
 });
 
-test('a failed task that only the history knows shows its refund, and no turn of the sync is skipped', async () => {
+test('a failed task that only the history knows shows its refund, even if the previous sync came late', async () => {
   const { accounts, tasks } = world.cloud.inside;
   const { id: _id, number: _number, ...sample } = tasks.tasks.get((await finishedTask()).parentTaskId!)!;
   tasks.accept(accounts.accounts.get('demo')!, { ...sample, key: 'web:elsewhere', taskNo: '2', failure: '未完成' });
@@ -137,7 +137,7 @@ test.each<[answer: string, scenario: 'refuse' | 'not-json', options: object, aft
     { status: 'retry', error: expect.stringMatching(/^连续 6 次收到异常响应，已暂停自动查询/) },
   ],
   [
-    'a task that the cloud doesn’t find but the history shows goes on',
+    'a task that the cloud doesn’t find stays in progress if the history still shows it',
     'refuse',
     { status: 404 },
     { status: 'processing', error: '云端记录显示任务仍在处理中，稍后自动核对；请勿重复生成' },

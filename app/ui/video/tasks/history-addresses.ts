@@ -43,7 +43,7 @@ interface Wanted {
   enters(key: string): boolean;
 }
 
-/** Searches in depth, and in each record the preferred names first. */
+/** Returns the first accepted address in `value` or anything inside it, or ''. Tries the preferred names of each record first. */
 function search(wanted: Wanted, value: unknown, key: string, seen = new Set<object>()): string {
   const own = wanted.accept(value, key);
   if (own || typeof value !== 'object' || value === null || seen.has(value)) return own;

@@ -129,7 +129,7 @@ export async function reconcileTaskHistoryIdentities(): Promise<void> {
   if (attached.some(Boolean) && current()) persistTaskList();
 }
 
-/** Returns a check whether the account and the list are still the ones of this moment. */
+/** Returns a function that tells whether the account and the list are still the same as now. */
 function sameAccountAndList(): () => boolean {
   const generation = taskList.taskClearGeneration;
   const owner = authState.user?.username;

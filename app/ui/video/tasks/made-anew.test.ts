@@ -13,7 +13,7 @@ test('a failed card that was generated again in another page is not paid for twi
   await other.pass(5000);
   const page = await world.open();
   await page.pass(1000);
-  // The history would tell the page too, but maybe too late, so the test does without it.
+  // Block the history. It would also tell the page about the second generation, but maybe too late.
   world.cloud.arm('refuse', { status: 503, times: 100, match: { path: '/api/user/tasks' } });
 
   void other.regeneration.checkAndRegenerate(card!, { prompt: '雨停了。', automationReferences: null });

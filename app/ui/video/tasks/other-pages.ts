@@ -14,7 +14,7 @@ function rowsOf(text: string): JsonObject[] {
   }
 }
 
-/** Other queued tasks aren't kept: they would be sent automatically at the next start, although nobody has seen them since. */
+/** Queued tasks are kept only if they are shots or replace a task. Others would be sent at the next start without being seen. */
 const isKept = (row: JsonObject) =>
   Boolean(row.automation_references || row.source_task_id || (row.local_only && row.status !== 'queued'));
 

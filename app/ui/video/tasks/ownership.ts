@@ -34,7 +34,7 @@ export function claimTask({ idempotencyKey: key }: Keyed): void {
   claims.set(key, { granted, release });
 }
 
-/** False for a task that this page has only read. The page that works on a task writes its record. */
+/** Tells whether this page works on the task. If it has only read the task, another page may have a newer record of it. */
 export const isClaimed = ({ idempotencyKey: key }: Keyed): boolean => claims.has(key);
 
 /** Whether this page has the task. Once false, this stays false: the other page may have sent the task before releasing it. */

@@ -37,7 +37,7 @@ const sleep = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, m
 export const detailOf = (error: unknown, length: number): string =>
   (messageOf(error).split('\n')[0] ?? '').slice(0, length) || '查询失败';
 
-/** Ends early when the browser is online again or the user asks. */
+/** Waits for `delayMs`, but ends early when the browser is online again or the user queries the task. */
 export function waitForTaskPollRetry(task: VideoTaskRecord, delayMs: number): Promise<void> {
   return new Promise(resolve => {
     const finish = () => {

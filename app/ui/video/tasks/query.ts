@@ -103,7 +103,7 @@ function takeAnswer(task: VideoTaskRecord, answer: JsonObject): boolean {
   return apply(task, false, { ...PROCESSING, pollFailureCount: task.pollFailureCount });
 }
 
-/** The cloud keeps only a receipt of old tasks. It is final, although the video is gone. */
+/** Returns how an old task ended, if the cloud keeps only a receipt of it. Returns null for other tasks. */
 export function archivedOutcome(answer: JsonObject): 'succeed' | 'failed' | null {
   if (answer.history_archived !== true) return null;
   const status = statusWord(answer.status);
@@ -133,7 +133,7 @@ function textOf(value: unknown): string {
   }
 }
 
-/** Suppliers also use status 400 for a missing task. It may still have been generated and charged: the history decides that. */
+/** Suppliers also use status 400 for a missing task. The task may still have been generated and charged: the history tells. */
 export function isTaskNotFoundError(error: unknown): boolean {
   if (![0, 400, 404, 410].includes(statusOf(error))) return false;
   const { message, code, detail, error: inner } = objectOf(error);

@@ -39,7 +39,7 @@ interface Entry {
   tail: Promise<void> | null;
   /** The one write that waits; newer texts take its place. */
   pending: { raw: string } | null;
-  /** True while the last write that ended has failed: the disk holds an older text than `raw`. */
+  /** True if the last write that ended has failed, so the disk still has an older text than `raw`. */
   behind: boolean;
   failure: TaskRecordFailure | null;
 }

@@ -36,7 +36,7 @@ const CLOSE_UNTIL_MS = 86_400_000;
 export const lookupSubmission = (key: string): Promise<VideoSubmissionLookup> =>
   authRequest(`/api/user/video-submission?key=${encodeURIComponent(key)}`, { timeoutMs: LOOKUP_MS });
 
-/** When the key was made. `time` doesn't tell: a regenerated task keeps that of its source, for its place in the list. */
+/** Returns when the key was made. `time` can't tell that, because a regenerated task keeps the time of its source. */
 function requestTimeOf(task: VideoTaskRecord, key: string): number {
   return Number(/^web:j2:(\d{13}):/.exec(key)?.[1] ?? task.time);
 }
@@ -90,7 +90,7 @@ export async function recoverTaskSubmission(task: VideoTaskRecord, options: { au
     let answer = await lookupSubmission(key);
     if (!open()) return;
     const unknown = answer.state === 'not_found' && key.startsWith('web:');
-    // Another page is about to send it, perhaps after a long preparation.
+    // If another page works on this task, it may still be about to send the request, perhaps after a long preparation.
     const elsewhere = unknown && (await keysOfOtherPages())?.has(key);
     if (!open()) return;
     if (elsewhere) return unsettled(RECEIPT_MISSING);

@@ -138,7 +138,7 @@ function addNextCards(count = TASK_RESTORE_BATCH_SIZE): VideoTaskRecord[] {
   return placeholders;
 }
 
-/** New tasks take numbers above all that are in use. */
+/** Makes sure that new tasks get higher numbers than all tasks in the list. */
 export function raiseNextTaskNumber(): void {
   for (const task of taskList.tasks) {
     taskList.set({
@@ -209,7 +209,7 @@ export async function readTasksOfOtherPages(names: ReadonlySet<string>): Promise
   return added.length > 0;
 }
 
-/** Whether another page has generated one of this page's cards again. If unknown here, the card could be paid for twice. */
+/** Tells whether another page has generated one of this page's cards again. Such a card must not be paid for twice. */
 const isVersionOfCard = ({ versionGroupId }: StoredTaskEntry) =>
   taskList.tasks.some(task => (task.versionGroupId || task.localId || task.parentTaskId) === versionGroupId);
 
@@ -247,7 +247,7 @@ export function maybeRestoreNextStoredTaskBatch(): void {
 
 const NEAR_PX = 80;
 
-/** False for a hidden list, which would otherwise load the whole history. */
+/** Tells whether the list is scrolled near its end. A hidden list never counts as such: it would load the whole history. */
 export function taskListNearBottom(): boolean {
   const list = element('taskList');
   if (!list || !taskList.tasks.length || !inView() || !list.getClientRects().length || !list.clientHeight) return false;

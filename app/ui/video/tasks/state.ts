@@ -1,4 +1,4 @@
-// The account's tasks on this page, and what is stored of those that are no cards yet.
+// The account's tasks: those that this page shows as cards, and the stored ones.
 import { Store } from '../store.ts';
 import type { StoredTaskEntry, VideoTaskRecord } from './record.ts';
 

@@ -39,7 +39,7 @@ it('refuses files that are empty or too large, and results that aren’t sound',
   await expect(normalizeReferenceAudio(sound('a', limit))).rejects.toThrow('参考音频转换结果无效');
 });
 
-it('goes on with the next file when a waiting caller cancels', async () => {
+it('continues with the next file when a waiting caller cancels', async () => {
   answer = () => null;
   const caller = new AbortController();
   const running = normalizeReferenceAudio(sound('a'), { signal: caller.signal });
@@ -54,7 +54,7 @@ it('goes on with the next file when a waiting caller cancels', async () => {
   expect(jobs).toHaveLength(2);
 });
 
-it('rewrites an upload of sound and nothing else', async () => {
+it('converts the sound in an upload, and leaves other uploads unchanged', async () => {
   const form = new FormData();
   form.append('file', sound('memo'));
   form.append('project', 'p1');

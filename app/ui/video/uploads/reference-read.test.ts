@@ -19,20 +19,32 @@ function answers(...replies: (Response | Error)[]) {
 afterEach(() => vi.unstubAllGlobals());
 
 test.each<[what: string, replies: (Response | Error)[], error: object]>([
-  ['a refusal is final', [image('', {}, 403)], { message: '下载失败：HTTP 403', referenceReadAttempts: 1 }],
-  ['a page instead of a picture', [image('x', { 'Content-Type': 'text/html' })], { message: '下载地址未返回有效的参考素材文件' }],
-  ['half of the file', [image('x', { 'Content-Range': 'bytes 0-99/200' }, 206)], { message: '参考素材返回了不完整的内容范围' }],
   [
-    'a cut transfer, twice',
+    'the file is refused, which isn’t tried again',
+    [image('', {}, 403)],
+    { message: '下载失败：HTTP 403', referenceReadAttempts: 1 },
+  ],
+  [
+    'a page comes instead of a picture',
+    [image('x', { 'Content-Type': 'text/html' })],
+    { message: '下载地址未返回有效的参考素材文件' },
+  ],
+  [
+    'half of the file comes',
+    [image('x', { 'Content-Range': 'bytes 0-99/200' }, 206)],
+    { message: '参考素材返回了不完整的内容范围' },
+  ],
+  [
+    'the transfer is cut off twice',
     [image('abc', { 'Content-Length': '5' }), image('abc', { 'Content-Length': '5' })],
     { referenceReadStage: 'body', referenceReadBytes: 3 },
   ],
   [
-    'a full lane, twice',
+    'the wait in the queue is too long twice',
     [1, 2].map(() => image('', { 'X-Reference-Read-Stage': 'queue' }, 504)),
     { status: 504, referenceReadStage: 'queue', referenceReadAttempts: 2 },
   ],
-])('a read that fails: %s', async (_what, replies, error) => {
+])('a read fails when %s', async (_what, replies, error) => {
   answers(...replies);
   await expect(checkUploadedReferenceMedia(ADDRESS, 'image', { full: true })).rejects.toMatchObject(error);
 });

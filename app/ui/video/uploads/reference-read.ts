@@ -32,8 +32,8 @@ export interface ReadOptions {
 }
 
 /**
- * An upload's public address in the form in which it is sent, or null when the value is none: absolute, of the page's own
- * origin, with plain slashes, because the generation service takes an encoded slash for a part of the file's name.
+ * Returns an upload's public address in the form in which it is sent, or null if `value` is no such address. Encoded slashes
+ * become plain ones, because the generation service takes an encoded slash for a part of the file's name.
  */
 export function uploadedAddress(value: unknown, part: 'image' | 'media'): string | null {
   if (typeof value !== 'string' || !URL.canParse(value)) return null;
@@ -53,7 +53,7 @@ export const isReadTimeout = (error: unknown): boolean =>
 /** Shots that use the same asset probe it at the same time and share one request. A finished probe isn't used again. */
 const joinProbe = shared<ReferenceFile | undefined>();
 
-/** Without `full` it only probes and returns nothing. */
+/** Reads the file and returns it. Without `full`, only probes the address and returns nothing. */
 export function checkUploadedReferenceMedia(
   url: string,
   type: string,
@@ -145,7 +145,7 @@ async function readOnce(
     return { chunks, type: contentType };
   } finally {
     limit.close();
-    // An open body would hold its place in the main process's lanes.
+    // If the body stayed open, other reads would have to wait longer in the main process.
     (reader ?? reply?.body)?.cancel().catch(() => {});
   }
 }

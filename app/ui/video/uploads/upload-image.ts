@@ -12,8 +12,8 @@ const ACCEPTED_TYPES = new Set(['image/png', 'image/jpeg', 'image/webp']);
 const isDrawing = ({ type, name }: File) => type === 'image/svg+xml' || /\.svg$/i.test(name);
 
 /**
- * Only an image element reads an SVG. It has no pixels of its own, so it gets as many as the service takes. One with HTML text
- * in it may only be drawn from a data address.
+ * Draws an SVG as large as the service allows, because an SVG has no size in pixels. Only an image element can read an SVG, and
+ * one that contains HTML text may be drawn only from a data address.
  */
 async function rasterize(file: File): Promise<ImageBitmap> {
   const drawing = new Image();
@@ -26,8 +26,8 @@ async function rasterize(file: File): Promise<ImageBitmap> {
 }
 
 /**
- * The picture as the generation service takes it: no side above 2048, none below 300 where its ratio allows that. A picture
- * that fits is uploaded as it is, because every new encoding costs quality.
+ * Returns the picture in a size that the generation service accepts: no side above 2048, and none below 300 if the ratio allows
+ * that. A picture that fits is uploaded as it is, because every new encoding costs quality.
  */
 export async function optimizeImageForUpload(file: File): Promise<File> {
   let picture: ImageBitmap;

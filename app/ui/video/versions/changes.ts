@@ -20,7 +20,7 @@ const WITHOUT_FILE = new Set(['discarded', 'expired', 'generation_failed']);
 /** `moving` is the version whose file is being moved to the recycle bin. No player may have this file open. */
 export const deletion: { busy: boolean; moving: VideoTaskRecord | null } = { busy: false, moving: null };
 
-/** False for a video that only the cloud's history lists: the desktop doesn't know it and couldn't confirm its deletion. */
+/** A video that only the cloud's history lists can't be deleted: the desktop doesn't know it and couldn't confirm that. */
 export const isDeletable = (task: VideoTaskRecord): boolean =>
   desktop.files()?.runtimeReady === true && hasEnded(task) && (hasFailed(task) || Boolean(task.localId || task.localResult));
 
@@ -32,7 +32,7 @@ export function chooseMainVersion(chosen: VideoTaskRecord, versions: readonly Vi
   if (!isStored) throw new Failure('主视频选择未能保存到本机，请重试');
 }
 
-/** How the desktop has saved the version. A task that failed may have no row. */
+/** Returns what the desktop has saved of the version. The result is empty for a failed task that the desktop doesn't know. */
 async function readRow(task: VideoTaskRecord, owner: string): Promise<LocalResult> {
   const path = `${RESULTS}?projectId=${encodeURIComponent(task.projectId)}`;
   type Reply = { ok?: boolean; owner?: string; results?: LocalResult[] };

@@ -20,7 +20,7 @@ import { pollSavedVideos, retrySaving, revealSavedVideo } from './save-state.ts'
 const BEING_SAVED = new Set(['waiting', 'queued', 'saving']);
 const NOT_SAVED = new Set(['error', 'missing']);
 
-/** `task` names the group, also when it has been deleted itself. */
+/** `task` identifies the group of versions, even after this task has been deleted. */
 let opened: { task: VideoTaskRecord; dialog: OpenDialog; failure: string } | null = null;
 
 function sourceOf(task: VideoTaskRecord): string {

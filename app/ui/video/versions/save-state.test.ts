@@ -29,7 +29,7 @@ beforeEach(() => {
 });
 taskList.onChange(renderTasks);
 
-/** Lists tasks as they are shown already. */
+/** Puts the tasks into the list, and doesn't count the redraw that this causes. */
 async function list(...tasks: VideoTaskRecord[]): Promise<void> {
   taskList.set({ tasks });
   await Promise.resolve();

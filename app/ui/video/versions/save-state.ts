@@ -149,7 +149,7 @@ const isFinished = (task: VideoTaskRecord): boolean => task.status === 'succeed'
 /** A save that failed is tried again by the desktop, so it counts as under way. */
 const UNDER_WAY = new Set(['waiting', 'queued', 'saving', 'error', 'upscale_waiting']);
 
-/** This includes videos that the cloud no longer keeps: the desktop notices that only when it tries to save them. */
+/** Also true for videos that the cloud no longer keeps: the desktop notices that only when it tries to save them. */
 const isSaving = (task: VideoTaskRecord): boolean =>
   task.localResult?.state
     ? task.status === 'succeed' && UNDER_WAY.has(task.localResult.state)

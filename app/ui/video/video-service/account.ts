@@ -15,7 +15,7 @@ export function account(owner: string): void {
   if (!owner || signedInName() !== owner) throw refused('登录状态已变化，请重新登录后继续', 401);
 }
 
-/** The result of a wait, for the same account. */
+/** Waits for `work` and returns its result. Throws if another account has signed in by then. */
 export async function whileSignedIn<T>(owner: string, work: Promise<T>): Promise<T> {
   const result = await work;
   account(owner);
@@ -36,7 +36,7 @@ export const ready = (owner: string): Promise<void> =>
 
 export const ownerHeader = (owner: string) => ({ 'X-Workspace-Owner': encodeURIComponent(owner) });
 
-/** With a body it is a POST. */
+/** Sends a request for the owner: a POST if there is a body, otherwise a GET. */
 export async function ownedRequest<T = Record<string, unknown>>(owner: string, path: string, body?: object): Promise<T> {
   account(owner);
   const options = { headers: ownerHeader(owner), ...(body && { method: 'POST', body: JSON.stringify(body) }) };

@@ -1,4 +1,4 @@
-// Prepares a queue of shots before it pays: checks that the whole run can be made, and publishes each shot's references.
+// Prepares a queue of shots before anything is paid: checks that the whole run can be made, and publishes each shot's references.
 import { pool } from '../../../rules/queue.ts';
 import { relayDependency } from '../../../rules/workflow/video-outputs.ts';
 import { validateRouteCatalog } from '../../../rules/workflow/video-route.ts';
@@ -21,7 +21,7 @@ type Service = WorkflowVideoService;
 const preparations = pool(2);
 const packageCaches = new Map<string, Promise<unknown>>();
 
-/** Null for an asset that is gone. */
+/** Returns null if the asset no longer exists. */
 export async function readAsset(owner: string, id: string): Promise<LibraryAsset | null> {
   try {
     return (await ownedRequest<{ asset?: LibraryAsset }>(owner, `/api/library/assets/${encodeURIComponent(id)}`)).asset ?? null;
@@ -71,7 +71,7 @@ export const prepare: Service['prepare'] = async (refs, { owner, projectId }) =>
     const upload = await uploadReference(owner, file, 'image', '参考图片上传未返回有效地址');
     return { id, assetId: id, name, ...upload, ...(frameRole && { frameRole }) };
   };
-  // Wait for all uploads before reporting a failure, so that none of them goes on afterwards.
+  // Wait for all uploads before reporting a failure, so that none of them is still running afterwards.
   const outcomes = await Promise.allSettled(refs.map(ref => preparations.run(undefined, () => prepareOne(ref))));
   account(owner);
   return outcomes.map(outcome => {

@@ -38,7 +38,7 @@ test.each([
     { data: { progress: '40' }, retry_after: 300 },
     { state: 'processing', progress: 40, retryAfterMs: 120_000 },
   ],
-])('a poll that is answered with %j', async (answer, result) => {
+])('a poll translates the cloud’s answer %j', async (answer, result) => {
   vi.stubGlobal('fetch', async () => Response.json(answer));
   expect(await videoService.poll('t', RUN)).toMatchObject(result);
 });
@@ -46,8 +46,8 @@ test.each([
 const ARCHIVED = { status: 'succeeded', history_archived: true, media_expired: true, success_receipt: true };
 
 test.each([
-  ['has expired there', 200, ARCHIVED, 206, { state: 'succeeded' }],
-  ['has been deleted there', 410, { code: 'task_deleted' }, 206, { state: 'succeeded' }],
+  ['has expired in the cloud', 200, ARCHIVED, 206, { state: 'succeeded' }],
+  ['has been deleted in the cloud', 410, { code: 'task_deleted' }, 206, { state: 'succeeded' }],
   ['is on a disconnected disk', 200, ARCHIVED, 404, { state: 'succeeded' }],
   ['no longer exists', 200, ARCHIVED, 410, { state: 'failed', error: '视频已过保存期限' }],
   ['is still being saved', 200, ARCHIVED, 409, { state: 'processing' }],

@@ -104,7 +104,7 @@ function createUpdateCheck(bridge: DaveduClientRelease, info: ClientReleaseInfo)
   }
 
   async function check(manual: boolean): Promise<void> {
-    // This view doesn't wait for the feed: if an update is ready, the user restarts from here.
+    // The installer's view doesn't wait for the feed, so that the user can restart at once if an update is ready.
     if (manual) await native?.manualCheck();
     if (checking) return;
     checking = true;

@@ -31,7 +31,7 @@ export interface ReleaseForm {
   minClientVersion: string;
   /** All prompts of the release. */
   catalog: PromptCatalog;
-  /** The one that is being edited. */
+  /** The prompt that is being edited. */
   promptKey: string;
 }
 

@@ -13,13 +13,13 @@ interface PageSnapshot {
   checks: readonly RestartCheck[];
 }
 
-/** These stay open during a restart, and hold nothing that the user could lose. */
+/** Dialogs of the updates themselves. They stay open during a restart and contain nothing that the user could lose. */
 const UPDATE_DIALOGS = '#clientUpdateDialog, #desktopPageUpdateDialog, [data-update-dialog]';
 const FIELDS = 'input, textarea, select, [contenteditable="true"]';
 const EDITORS =
   'textarea, [contenteditable="true"], input:not([type]), input:is([type="text"], [type="password"], [type="email"], [type="file"])';
 const SEARCH = '[type="search"], [role="searchbox"]';
-/** Pages mark their filters with this, and forms in which everything is saved. */
+/** Pages set this attribute on their filters, and on forms in which everything is saved. */
 const SAVED = '[data-unsaved="false"]';
 
 const TEXTS = {

@@ -81,7 +81,7 @@ export async function openWorksCenter(trigger: Element | null, options: OpenOpti
     if (!center.skillView?.isDirty() || (await center.skillView.canLeave())) close();
   }
 
-  // The dialog doesn't close on Escape by itself, because `leave` first has to ask about a Skill that is being edited.
+  // The dialog isn't closed by Escape directly, because `leave` first has to ask about a Skill that is being edited.
   element.addEventListener(
     'keydown',
     event => {
@@ -91,7 +91,7 @@ export async function openWorksCenter(trigger: Element | null, options: OpenOpti
     { capture: true },
   );
   element.addEventListener('cancel', event => event.target === element && void leave());
-  // The trigger is in a frame, and a dialog can't give the focus back there by itself.
+  // The trigger is in a frame. A closing dialog can't return the focus there, so this does.
   element.addEventListener('close', () => {
     if (trigger?.isConnected) setTimeout(() => (trigger as HTMLElement).focus({ preventScroll: true }));
   });

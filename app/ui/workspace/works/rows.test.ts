@@ -22,7 +22,7 @@ test.each([
   ['/api/image-generation/jobs/j/images/3', '/api/image-generation/jobs/j/images/3?download=1'],
   ['https://elsewhere.test/api/user/tasks/t/content', ''],
   ['/api/admin/tasks/t/content', ''],
-])('the download link of %s', (source, link) => expect(downloadLink({ id: 'a', name: '', source })).toBe(link));
+])('%s gets the download link "%s"', (source, link) => expect(downloadLink({ id: 'a', name: '', source })).toBe(link));
 
 test('files that could not be deleted are grouped by reason', () => {
   const [inn, road] = [{ id: 'a', name: '客栈' }, { id: 'b' }];

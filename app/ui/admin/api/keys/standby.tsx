@@ -42,7 +42,7 @@ export function createStandbyKeys(admin: AdminConsole, provider: UpstreamProvide
   let running = false;
   let message: Message = { text: '正在读取备用 Key…' };
 
-  /** False when the call failed. */
+  /** Returns false if the call failed. */
   async function send(rest: string, options?: ConsoleRequestOptions): Promise<boolean> {
     running = true;
     admin.redraw();

@@ -35,7 +35,7 @@ interface GroupsProps {
   editProvider(provider: UpstreamProvider): void;
   editModel(model: Model): void;
   discover(provider: UpstreamProvider): Promise<void>;
-  /** Called when an action begins, to remove the message of the one before. */
+  /** Called when an action begins, to remove the message of the previous action. */
   began(): void;
 }
 

@@ -1,4 +1,4 @@
-// Where a model's watermark sits, for each aspect ratio. The sample video stays on this machine.
+// The dialog that sets the area of a model's watermark for each aspect ratio. The sample video stays on this machine.
 import type { VNode } from 'preact';
 import { Failure } from '../../../../rules/failure.ts';
 import type { Region } from '../../../../rules/video-models.ts';

@@ -10,7 +10,7 @@ export interface PaymentCode {
   path: string;
 }
 
-/** Null if the payload is empty or too long for a QR code. */
+/** Returns null if the payload is empty or too long for a QR code. */
 export function makeQrCode(payload: string): PaymentCode | null {
   try {
     const { size, data } = create(payload, { errorCorrectionLevel: 'M' }).modules;

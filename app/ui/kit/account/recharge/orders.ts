@@ -44,9 +44,9 @@ export const offeredBy = (channel?: PaymentChannel): number[] =>
 
 export const isExpired = (order: PaymentOrder): boolean => order.expired === true || Date.now() >= (order.expires ?? Infinity);
 export const isFinal = ({ status }: PaymentOrder): boolean => status === 'paid' || status === 'closed';
-/** Expired, but it may have been paid: the last known status doesn't tell. */
+/** True if the order has expired, but may have been paid: the last known status doesn't tell. */
 export const isExpiredUnconfirmed = (order: PaymentOrder): boolean => isExpired(order) && !isFinal(order);
-/** Not paid as far as we know, and can no longer be paid. */
+/** True if the order isn't paid as far as we know, and can no longer be paid. */
 export const hasEndedUnpaid = (order: PaymentOrder): boolean =>
   order.status !== 'paid' && (isExpired(order) || order.status === 'closed');
 export const isAwaited = (order: PaymentOrder): boolean =>
@@ -55,7 +55,7 @@ const isRunning = (order: PaymentOrder) => !isExpired(order) && order.expires !=
 export const isPayable = (order: PaymentOrder): boolean => order.status === 'pending' && isRunning(order);
 export const isRecoverable = (order: PaymentOrder): boolean => order.status === 'unknown' && isRunning(order);
 
-/** Empty when the order has no address that the cashier window would accept. */
+/** Returns an empty text if the order has no address that the cashier window would accept. */
 export const cashierOf = (order: PaymentOrder): string =>
   isPayable(order) && cashierUrl(order.checkoutUrl) ? order.checkoutUrl : '';
 

@@ -45,11 +45,11 @@ interface Later {
 }
 
 test.each<[string, Later, number, string[]]>([
-  ['was paid', { paid: true }, 1, ['充值已到账']],
-  ['was not paid', {}, 2, ['收银台付款']],
-  ['cannot be checked', { fault: 'refuse' }, 2, ['收银台付款']],
-  ['gets no answer at first', { paid: true, fault: 'drop-before', shown: true }, 1, ['订单暂未就绪', '充值已到账']],
-])('confirming again after an hour, with an order that %s', async (_, { paid, fault, shown }, count, titles) => {
+  ['finds an order that was paid', { paid: true }, 1, ['充值已到账']],
+  ['replaces an order that was not paid', {}, 2, ['收银台付款']],
+  ['replaces an order that the cloud refuses to check', { fault: 'refuse' }, 2, ['收银台付款']],
+  ['keeps an order whose check is lost', { paid: true, fault: 'drop-before', shown: true }, 1, ['订单暂未就绪', '充值已到账']],
+])('confirming again after an hour %s', async (_, { paid, fault, shown }, count, titles) => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const cloud = createCloud({ pace: 'instant' });
   vi.stubGlobal('fetch', (await client(cloud, 'demo')).fetch);

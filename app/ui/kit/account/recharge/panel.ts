@@ -216,7 +216,7 @@ export class RechargePanel {
       this.#say('正在核实付款结果，请勿重复付款。');
       this.dialogs.reopen();
       this.dialogs.presentScan();
-      // If a refresh is already running, the one below does nothing. Then the next one asks the gateway.
+      // Makes the next refresh ask the gateway. The refresh below does nothing if another one is already running.
       this.#lastGatewayCheck = 0;
     }
     await this.#refreshOrder({ readOnly: !sentBack });

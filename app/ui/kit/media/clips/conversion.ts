@@ -19,7 +19,7 @@ async function run(
   return result;
 }
 
-/** H.264 and AAC at a constant frame rate; the picture's size stays. */
+/** Converts a recording to H.264 and AAC at a constant frame rate. The picture keeps its size. */
 export async function convertMp4(
   recording: Blob,
   job: MediaJob,
@@ -37,7 +37,7 @@ export async function convertMp4(
   });
 }
 
-/** A WAV with the channels and the rate of the source. Its progress fills 0.12 to 0.84 of a music import. */
+/** Converts to WAV, with the source's channels and sample rate. Reports progress from 0.12 to 0.84, as part of a music import. */
 export async function convertAudio(bytes: ArrayBuffer, file: Blob, job: MediaJob, onStatus?: OnStatus): Promise<Blob> {
   check(job);
   if (typeof Worker === 'undefined') throw new Failure('当前浏览器不能转换此音乐格式，请换用 MP3 或 WAV。');

@@ -25,7 +25,7 @@ function openDecoder(sampleRate: number | undefined): AudioContext {
   }
 }
 
-/** Null if the decoder doesn't know the format. `bytes` is empty afterwards. */
+/** Returns null if the decoder doesn't know the format. `bytes` is empty afterwards. */
 async function decode(bytes: ArrayBuffer, file: Blob, job: MediaJob): Promise<AudioBuffer | null> {
   const sampleRate = await musicSampleRate(file, job);
   check(job);

@@ -65,7 +65,7 @@ export async function extractFileAudioWindow(file: Blob, start: number, duration
   }
 }
 
-/** Whether the decoder doesn't know the format. False if it failed for another reason or took too long. */
+/** True if the error says that the decoder doesn't know the format. */
 export const isUndecodable = (error: unknown): boolean =>
   error instanceof Error && (error.name === 'EncodingError' || error.name === 'NotSupportedError');
 

@@ -50,7 +50,7 @@ export interface ProjectBackup {
   media: { included: false; note: string };
 }
 
-/** First the empty id, which stands for the project as a whole. */
+/** Returns the ids of the episodes, after an empty id that stands for the project as a whole. */
 export const episodeIds = ({ episodes }: Series): string[] => ['', ...episodes.map(({ id }) => id)];
 export const scopesOf = (project: string, series: Series): string[] => episodeIds(series).map(id => productionScope(project, id));
 

@@ -91,7 +91,7 @@ const writings = async () => [
 ];
 const all = (text: string) => Array(6).fill(text);
 
-test('a package restores every store and every byte, and starts nothing by itself', async () => {
+test('a package restores every store and every byte, and starts nothing automatically', async () => {
   await write('旧');
   const voice = { owner: OWNER, projectId: project, id: 'voice', blob: fileOf('audio/wav', 11) };
   const voices = database<{ audio: object }>(databases.workflowAudio);
@@ -279,7 +279,7 @@ test('a damaged or foreign package is refused', async () => {
   ).toThrow('视频队列归属无效');
 });
 
-test('an episode uses an older copy only if it is its own text, and a second window overwrites nothing', async () => {
+test('an episode uses an older copy only if it has the same text, and a second window overwrites nothing', async () => {
   localStorage.setItem(storedKeys.projectScriptAssets(OWNER, project), '{"text":"全本"}');
   const open = (scope: string) => new LocalScriptDraft(OWNER, project, scope);
   const [first, second] = [open(project), open(project)];

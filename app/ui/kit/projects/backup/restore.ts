@@ -40,13 +40,13 @@ function blockedJob(job: WorkflowVideoJob): WorkflowVideoJob {
   return { ...job, state: 'blocked', error: '备份恢复后待人工核对，保留原任务编号与请求编号。', resumeState };
 }
 
-/** No restored queue starts by itself. */
+/** Returns the restored queue as a paused one, so that it doesn't start automatically. */
 export function pausedRestore(run: WorkflowVideoRun, revision: number): WorkflowVideoRun {
   const message = '已从备份恢复，核对素材和原任务后再继续；不会自动提交生成。';
   return structuredClone({ ...run, revision: revision + 1, mode: 'paused', message, jobs: run.jobs.map(blockedJob) });
 }
 
-/** No old change is sent to the cloud again, and no edit starts by itself. */
+/** Removes pending changes and the automatic start of an edit, so that nothing old is sent or started after the restore. */
 function withoutPendingWork({ key, value }: BackupEntry): BackupEntry {
   const isMirror = key.startsWith('rozudovu-workflow-v1:');
   if (value === null || !(isMirror || key.startsWith('workflow-editing-v1:'))) return { key, value };

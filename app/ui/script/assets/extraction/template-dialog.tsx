@@ -9,7 +9,7 @@ import { adminTemplate, extractionLabel } from './core.ts';
 
 interface TemplateSaving {
   saving(): boolean;
-  /** False when the page was locked. */
+  /** Returns false if the page was locked. */
   save(template: ExtractionTemplate): Promise<boolean>;
 }
 

@@ -21,7 +21,7 @@ it.each([
   ['檐下挂着灯。“长街”', [], []],
   ['林雪望着长街', ['第1场 客栈 夜 内'], ['林雪', '客栈']],
   ['长街', ['第1场 客栈与长街'], []],
-])('%j under %j shows %j', (text, headings, ids) =>
+])('in a shot with the text %j and the scene headings %j, it finds the assets %j', (text, headings, ids) =>
   expect(matchStudioShotAssetsWithContext(CAST, text, text, headings).map(shown => shown.id)).toEqual(ids),
 );
 

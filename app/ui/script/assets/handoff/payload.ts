@@ -35,7 +35,7 @@ interface BoundAsset extends StudioAsset {
 interface HandOverOptions {
   owner: string;
   projectId: string;
-  /** Assets without a library image are then listed in `missingImages` instead of refused. */
+  /** By default, an asset without a library image is refused. With this option, it is listed in `missingImages`. */
   allowMissingImages?: boolean;
 }
 

@@ -24,7 +24,7 @@ interface Occurrence<Asset> {
   asset: Asset;
   start: number;
   end: number;
-  /** Not quoted, not part of an @ mention, and not negated or merely recalled. */
+  /** True if the name counts: it isn't quoted, negated or merely recalled, and isn't part of an @ mention. */
   eligible: boolean;
 }
 

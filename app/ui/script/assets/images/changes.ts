@@ -27,7 +27,7 @@ async function changeImage({ host, guard }: ImageOperation, asset: StudioAsset, 
   return reviewNotice(dependents.count);
 }
 
-/** The picture that is replaced can be restored. */
+/** Remembers the current picture, so that the user can restore it after it has been replaced. */
 function keepAsPrevious(operation: ImageOperation, asset: StudioAsset): void {
   if (isComplete(asset, resultOf(operation, asset))) asset.previousImage = imageFields(asset);
   delete asset.identityApprovedImage;

@@ -38,6 +38,6 @@ export const isUnsettled = (asset: StudioAsset, result: StudioImageResult | unde
 export const hasFailed = (asset: StudioAsset, result: StudioImageResult | undefined): boolean =>
   !asset.stagedImageKey && !asset.libraryId && !!result?.error && !result.pending && !result.dataUrl && !result.saved;
 
-/** Added to the message about a change; empty if the change has withdrawn no approvals. */
+/** Returns the sentence to add to the message about a change, or '' if the change has withdrawn no approvals. */
 export const reviewNotice = (count: number): string =>
   count ? `基础角色图已变化，${count} 项关联版本需重新核对人物一致性。` : '';

@@ -45,7 +45,7 @@ interface Plan {
   result: StudioImageResult | undefined;
   prompt: string;
   base: StudioAsset | undefined;
-  /** Part of the job's key, and saved in the asset. New for an expired image: with the same key, no new job would start. */
+  /** Part of the job's key, and saved in the asset. An expired image needs a new value: the old key would start no new job. */
   resetNonce: string | undefined;
 }
 

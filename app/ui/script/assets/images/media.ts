@@ -73,7 +73,7 @@ export function createStudioMedia(host: AssetHost, { libraryLoaded, dialogOpen, 
   });
   const locked = () => operations.busy || host.blocked();
 
-  /** A second action is ignored, not queued. */
+  /** Runs the operation, or ignores it if another one is still running. */
   async function work(operation: (run: ImageRun) => unknown): Promise<void> {
     if (locked()) return;
     const began = scope();

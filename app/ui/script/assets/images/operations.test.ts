@@ -93,7 +93,7 @@ describe('a run', () => {
     expect(jobs).toHaveLength(3);
   });
 
-  it('submits no job whose key is not saved in the draft, and later submits a key that was only saved', async () => {
+  it('submits no job whose key is not saved in the draft, and later submits a job of which only the key was saved', async () => {
     const one = asset('林雪');
     const { run, draft, host, page, jobs } = studio([one]);
     const before = JSON.stringify(draft);
@@ -191,7 +191,7 @@ it('withdraws approvals when the base picture changes, and restores them if the 
 });
 
 describe('saving to the library', () => {
-  it('goes on after a failure, keeps an approval, and uses the same id for an upload in every attempt', async () => {
+  it('continues after a failure, keeps an approval, and uses the same id for an upload in every attempt', async () => {
     const base = asset('林雪', { libraryId: 'kept' });
     const [red, empty, lamp] = [versionOf(base, '红衣'), asset('裴青'), asset('灯', { kind: 'prop' })];
     const cast = [base, red, empty, lamp];

@@ -1,4 +1,4 @@
-// The results of an extraction don't enter the project by themselves. Each candidate is compared with the catalog of the whole
+// The results of an extraction don't enter the project automatically. Each candidate is compared with the catalog of the whole
 // series. The user then decides whether it reuses an existing version, or becomes a new version or a new asset.
 import { Failure } from '../../../../rules/failure.ts';
 import { own } from '../../../../rules/records.ts';
@@ -34,7 +34,7 @@ interface ReviewedAssets {
   /** The episode's new list. */
   assets: StudioAsset[];
   count: number;
-  /** The quotes to add to the episode's appearance of each version. */
+  /** For each version's id, the quotes to add to that version's entry in the episode. */
   evidence?: Map<string, string[]>;
   /** The version that each candidate became. */
   resolved?: Record<string, string>;

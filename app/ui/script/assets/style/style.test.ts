@@ -32,7 +32,7 @@ it('saves a public style with its version, and on the next visit only asks wheth
   await vi.waitFor(() => expect(second.panels.style.name()).toBe('剪纸'));
 });
 
-it('allows only the own style when the server has no public styles', async () => {
+it("allows only the user's own style when the server has no public styles", async () => {
   const { draft } = visit(async () => Response.json({}));
   await shows('当前服务器尚未支持公共画风');
   document.querySelector<HTMLElement>('button.style')?.click();
@@ -45,7 +45,7 @@ it('allows only the own style when the server has no public styles', async () =>
   expect(draft.studio?.styleChoice).toEqual({ type: 'custom', name: '我的画风', prompts: { base: '版画' } });
 });
 
-it('loads a published style into the own one, and keeps the prompts that the release does not contain', async () => {
+it("loads a published style into the user's own one, and keeps the prompts that the release does not contain", async () => {
   const { styles, templates } = promptCatalog();
   installPrompts({ version: '1.0.3', notes: '新', minClientVersion: '1.2.0', styles, templates });
   const { draft } = visit(async () => Response.json({}));

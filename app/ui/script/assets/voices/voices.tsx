@@ -139,7 +139,7 @@ export function createStudioVoices(host: AssetHost) {
       say(`已导入 ${imported} 份音色。点击“一键关联音色”匹配角色。${failures.join('；')}`, failures.length > 0);
     });
 
-  /** Leaves out characters that already have a voice, or that several voices fit. */
+  /** Gives characters the voice that fits their name. Leaves out those that already have a voice, or that several voices fit. */
   const matchAll = () =>
     run(async check => {
       await readVoices(check);

@@ -44,7 +44,7 @@ export interface ManualCandidate {
   label: string;
   confidence: string;
   kind: RowKind;
-  /** Tables: the header's cells, and whether a scene heading stands above it. */
+  /** For tables: the header's cells, and whether there is a scene heading directly above the header. */
   columns?: string;
   scene?: boolean;
 }

@@ -37,7 +37,7 @@ type Numbered = readonly { n?: number }[];
 const eachFollows = (rows: Numbered, follows: (n: number, before: number) => boolean): boolean =>
   rows.every(({ n = NaN }, index) => Number.isSafeInteger(n) && (index === 0 || follows(n, rows[index - 1]?.n ?? NaN)));
 
-/** Not empty, and each number one more than the one before. */
+/** Returns true if there are rows, and each number is the previous one plus 1. */
 export const sequential = (rows: Numbered): boolean => rows.length > 0 && eachFollows(rows, (n, before) => n === before + 1);
 
 export const increasing = (rows: Numbered): boolean => eachFollows(rows, (n, before) => n > before);

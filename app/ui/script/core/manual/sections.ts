@@ -27,7 +27,7 @@ interface ScriptSections {
   candidates: { id: SectionLevel; label: string; count: number }[];
   selected: SectionLevel;
   label: string;
-  /** Whether text stands before the first heading of the chosen level. */
+  /** Whether there is text before the first heading of the chosen level. */
   preamble: boolean;
 }
 

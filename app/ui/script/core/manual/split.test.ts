@@ -37,7 +37,7 @@ describe('detection', () => {
     ['0-3s 远景 / 镜头1 / [00:03-00:06] 近景 / 镜头2', ['0-3s 远景', '[00:03-00:06]'], '按时间顺序排列的分镜段', 2],
     [`${table(1, 2)} / 说明 / ${table(3)}`, ['1', '2', '3'], '多段分镜表格 · 按编号列', 0],
     ['视频1 / 镜号\t画面 / 1\t城 / 门 / 2\t人 / 视频2', ['视频1', '视频2'], '视频编号', 0],
-  ])('%s', (source, titles, label, ignored) => {
+  ])('finds the shots in "%s"', (source, titles, label, ignored) => {
     expect(splitManualShots(text(source)).map(shot => shot.title)).toEqual(titles);
     expect(detectManualPattern(text(source))).toMatchObject({ label, ignored });
   });
@@ -71,7 +71,7 @@ describe('detection', () => {
   });
 });
 
-describe('rules of the user', () => {
+describe('a split', () => {
   it.each<[Partial<ManualRules>, string, string[] | string]>([
     [{ pattern: 'markers', prefix: '开始', suffix: '结束' }, '开始A结束开始B结束尾注', ['开始A结束', '开始B结束尾注']],
     [{ pattern: 'markers', prefix: '', suffix: '。' }, '甲。乙。丙', ['甲。', '乙。丙']],
@@ -86,7 +86,7 @@ describe('rules of the user', () => {
     [{ pattern: 'numbered' }, '镜头1:', '没有匹配的编号标题'],
     [{ pattern: 'markers', prefix: '开始', suffix: '结束' }, '开始A结束开始B开始C结束', '第 2 段缺少后缀“结束”'],
     [{ pattern: 'markers', prefix: '', suffix: '' }, '甲', '请设置有效的前缀或后缀'],
-  ])('%j on %j', (rules, source, expected) => {
+  ])('follows the rules %j with the text %j', (rules, source, expected) => {
     const split = () => splitManualShots(source, rules).map(shot => shot.text);
     if (typeof expected === 'string') expect(split).toThrow(expected);
     else expect(split()).toEqual(expected);

@@ -22,7 +22,7 @@ export const MARKER_LIMIT = 80;
 const slices = (text: string, cuts: readonly number[], titles: readonly string[] = []): ShotSlice[] =>
   slicesAt(text, cuts).map((slice, index) => ({ title: titles[index] || `分镜 ${index + 1}`, text: slice }));
 
-/** One slice for each heading; what stands before the first heading stays in the first slice. */
+/** One slice for each heading. Text before the first heading belongs to the first slice. */
 export const slicesAtHeadings = (text: string, headings: readonly { start: number; title: string }[]): ShotSlice[] =>
   slices(
     text,

@@ -59,7 +59,7 @@ describe('a second split by hand', () => {
   }
   const texts = ['甲。\n', '甲。\n', '\u3000乙。\n', '丁。'].map(text => ({ title: '镜', text }));
 
-  test('a shot with unchanged text keeps its description and chosen assets; a restore point holds what is lost', async () => {
+  test('keeps the description and assets of a shot with unchanged text; a restore point holds what is lost', async () => {
     const { shots, kept } = await cutAgain(texts);
     expect(shots).toEqual([
       { text: '甲。\n', prompt: '一', edited: true },
@@ -87,7 +87,7 @@ test.each([
   [1, 3, '集4'],
   [1, 1, '集3'],
   [2, 0, '集1'],
-])('deleting episode %i while %i is selected leaves %s selected', async (deleted, selected, title) => {
+])('deleting the episode at index %i while index %i is selected selects %s', async (deleted, selected, title) => {
   const { studio, draft } = testStudio({ ...draftWith('a', 'b', 'c', 'd'), selected });
   await studio.flows.deleteEpisode(draft.episodes[deleted]);
   expect([draft.episodes.length, studio.episode()?.title]).toEqual([3, title]);

@@ -58,7 +58,7 @@ async function newBatch(session: StudioSession, production: Production, episode:
   return changeDraft([storeAssetBatch(episode, task.assetKind, batch)], () => batch, save);
 }
 
-/** Gives the episode's own batch if it can still be used, otherwise a new one. Nothing when the user declines. */
+/** Returns the episode's own batch if it can still be used, otherwise a new one, or undefined if the user declines. */
 async function chooseBatch(
   session: StudioSession,
   production: Production,
@@ -87,7 +87,7 @@ async function chooseBatch(
   return newBatch(session, production, episode);
 }
 
-/** True to go on with the next episode, false to end the run. */
+/** Finishes one episode. Returns true if the run should continue with the next episode. */
 export async function produce(session: StudioSession, production: Production, episode: StudioEpisode): Promise<boolean> {
   const { host } = session;
   const { task, draft, kind, resuming, resubmit } = production;

@@ -42,7 +42,7 @@ describe('a split', () => {
     expect([next.studio.step(), next.disk.draft.studioRuns?.shots?.state]).toEqual(['shots', 'finished']);
   });
 
-  test('that the user stopped does not continue by itself', async () => {
+  test('that the user stopped does not continue automatically', async () => {
     const world = await cutOffInSecondJob();
     await stopCurrentTask(world.studio.session);
     await world.idle();

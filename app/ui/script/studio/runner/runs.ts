@@ -66,7 +66,7 @@ export function createRuns(
 ) {
   const { host, view, plugins } = session;
 
-  /** The kind to extract. None when an older draft has an unfinished batch of all kinds: that batch is continued. */
+  /** Returns undefined if an older draft has an unfinished batch of all kinds, because that batch is continued. */
   function kindToExtract(targets: StudioEpisode[], { plan, groupKind }: RunOptions): AssetKind | undefined {
     if (plan) return plan.assetKind;
     const kind = groupKind ?? session.extractionKind();
@@ -177,7 +177,7 @@ export function createRuns(
     return true;
   }
 
-  /** Characters, then scenes, then props. */
+  /** Extracts characters, then scenes, then props. */
   async function runAllAssets(all: boolean): Promise<void> {
     if (session.locked() || session.hasWork()) return;
     const draft = session.openDraft();
@@ -208,7 +208,7 @@ export function createRuns(
   return {
     run,
 
-    /** The run button of the step on screen. */
+    /** Called by the run button of the step on screen. */
     async runCurrent(resubmit: boolean): Promise<void> {
       const episode = session.episode();
       const batch = view.step === 'assets' ? session.selectedAssetBatch() : undefined;
@@ -222,7 +222,7 @@ export function createRuns(
       await (view.step === 'assets' && view.filter === 'all' ? runAllAssets(true) : run({ all: true }));
     },
 
-    /** The run button of the AI storyboard settings. */
+    /** Called by the run button of the AI storyboard settings. */
     async splitWithAi(resubmit: boolean): Promise<void> {
       if (session.locked() || !navigation.episodeReady(true)) return;
       const draft = session.openDraft();

@@ -111,7 +111,7 @@ export async function checkpoint(
   return task.plan;
 }
 
-/** "停止等待" for the task on screen. */
+/** Called by the button "停止等待". Stops the task on screen. */
 export async function stopCurrentTask(session: StudioSession): Promise<void> {
   if (session.allExtraction) session.allExtraction.stop = true;
   const task = session.currentTask();

@@ -48,14 +48,14 @@ export function StopButton({ studio }: StudioProps): VNode | null {
   );
 }
 
-/** The script or the settings have changed since a model cut the shots. */
+/** Returns true if the script or the settings have changed since a model made the shots. */
 export function isOutdated(studio: Studio): boolean {
   const episode = studio.episode();
   const batch = episode?.shotBatch;
   return batch?.complete === true && batch.method !== 'manual' && studioStale(batch, episode, studio.draft());
 }
 
-/** Continues an unfinished split. With `renews`, the button also replaces an outdated one. */
+/** Continues an unfinished split. With `renews`, the button also replaces an outdated split. */
 export function SplitRunButton({
   studio,
   kind,

@@ -33,7 +33,7 @@ function ShotTools({ studio }: StudioProps): VNode {
   const episode = studio.episode();
   const hasShots = Boolean(episode?.shots?.length);
   const batch = episode?.shotBatch;
-  /** Shots that the user split by hand are outdated. They are split by hand again, without a model. */
+  /** True if the user split the shots by hand and they are outdated. They are then split by hand again, without a model. */
   const isCutOutdated = batch?.method === 'manual' && studioStale(batch, episode, draft);
   const unfinished = batch?.complete === false || isOutdated(studio) || isCutOutdated;
   const { Button: RepairButton } = studio.plugins.repair;
@@ -104,7 +104,7 @@ function ShotTools({ studio }: StudioProps): VNode {
   );
 }
 
-/** For an episode without shots. An adapted screenplay shows the same two buttons itself. */
+/** Offers the ways to make shots if the episode has none. An adapted screenplay shows the same two buttons itself. */
 function SplitChoice({ studio, episode }: StudioProps & { episode: StudioEpisode | undefined }): VNode | null {
   if (episode?.shots?.length || episode?.adaptation?.applied || studio.view.aiOpen) return null;
   const { navigation } = studio;
@@ -161,7 +161,7 @@ function GroupHeading({ studio, episode, index, open, locked }: GroupProps): VNo
   );
 }
 
-/** The selected episode stands first; the others follow its last shot. */
+/** The selected episode comes first. The headings of the others follow its last shot. */
 function EpisodeGroups({ studio, selected }: StudioProps & { selected: StudioEpisode }): VNode {
   const episodes = studio.draft()?.episodes ?? [];
   const locked = studio.locked();

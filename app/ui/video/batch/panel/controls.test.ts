@@ -32,7 +32,7 @@ test.each<[ids: (string | undefined)[], running: boolean, said: RegExp]>([
   [['lost', 'saved'], false, /^1 镜已过期.*。1 镜已完成/],
   [['lost', undefined], false, /^1 镜已过期[^。]*。$/],
   [['lost', undefined], true, /^已准备好$/],
-])('for the shots %j, with a run under way or not (%s), the notice says %s', (ids, running, said) => {
+])('for the shots %j (running: %s) the notice says %s', (ids, running, said) => {
   const settings = { model: 'a', resolution: '720p', ratio: '16:9', duration: 5, concurrency: 2 };
   const shots = ids.map((taskId, index) => ({ id: String(index), title: '', text: '雨', taskId }));
   const batch = { ...freshBatch('demo', '', settings), shots };

@@ -132,7 +132,7 @@ export function shotStatus(
   return STATUSES[key] ?? { text: '生成中', badge: 'processing', category: '生成中' };
 }
 
-/** " · 10 个就绪 · 2 个素材提醒". */
+/** Counts the shots by status, for example " · 10 个就绪 · 2 个素材提醒". */
 export const tallyText = (statuses: readonly ShotStatus[]): string =>
   CATEGORIES.map(name => {
     const count = statuses.filter(({ category }) => category === name).length;

@@ -114,7 +114,7 @@ export class BatchDialog {
 
   private refresh(): void {
     const { session, run, panel } = this;
-    // The video page inside the script workbench isn't told when the workspace hides it. So it checks here, once a second.
+    // The video page inside the script workbench gets no event when the workspace hides it, so check for that once a second.
     void run.letGo();
     processFallbacks(run);
     const batch = session.current;

@@ -34,14 +34,14 @@ function Picture({ source }: { source: string }): VNode {
   return <img ref={picture} class="batch-thumb" alt="" draggable={false} />;
 }
 
-/** Nothing for an asset that the library no longer has. */
+/** Returns null for an asset that the library no longer has. */
 export function Thumb({ asset }: { asset: PageAsset | undefined }): VNode | null {
   if (!asset) return null;
   const type = batchMediaType(asset);
   return type === 'image' ? <Picture source={thumbnailSource(asset)} /> : <Icon name={mediaIcon(type)} class="batch-thumb" />;
 }
 
-/** Redrawing the panel during a run keeps what the user is typing, until the value itself changes. */
+/** Returns the ref of a field that keeps what the user is typing when the panel is redrawn. Only a new `text` replaces it. */
 function useTyped<Field extends HTMLInputElement | HTMLTextAreaElement>(text: string) {
   const field = useRef<Field>(null);
   useLayoutEffect(() => {

@@ -19,8 +19,8 @@ const LONGEST_TITLE = 36;
 /** With more shots than this the strip has no room for a gap between them. */
 const MOST_WITH_GAPS = 60;
 /**
- * A longer list gets all its options only when the user turns to it: the browser measures every option each time it lays out
- * the list.
+ * A longer list gets all its options only when the user clicks or focuses it: the browser measures every option each time it lays
+ * out the list.
  */
 const MAX_INITIAL_OPTIONS = 100;
 const KINDS = { image: '图片', audio: '音频', video: '视频' };

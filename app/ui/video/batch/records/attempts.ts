@@ -1,5 +1,5 @@
-// Decides when a shot may be paid for again. By itself a run pays again only after a confirmed failure, and at most once for each
-// failed task. A task whose outcome is uncertain never counts as failed here.
+// Decides when a shot may be paid for again. A run pays again automatically only after a confirmed failure, and at most once for
+// each failed task. A task whose outcome is uncertain never counts as failed here.
 import { Failure } from '../../../../rules/failure.ts';
 import { taskPrice } from '../../../../rules/prices.ts';
 import { own } from '../../../../rules/records.ts';
@@ -26,8 +26,8 @@ export const hasFailed = (task: { status: string } | undefined): boolean =>
   task?.status === 'failed' || task?.status === 'submit_failed';
 
 /**
- * The cloud has removed the finished video before it was saved on this computer. The video was paid for, so a run never orders it
- * again by itself. Only the user may.
+ * True when the cloud has removed the finished video before it was saved on this computer. The video was paid for, so a run never
+ * orders it again automatically. Only the user may.
  */
 export const isExpired = (task: Pick<Attempt, 'status' | 'localResult'> | undefined): boolean =>
   task?.status === 'succeed' && task.localResult?.state === 'expired';
@@ -143,8 +143,8 @@ export class BatchAttempts<T extends Attempt> {
   }
 
   /**
-   * True when the task has failed, was cancelled or isn't known to this page, and no fallback that this page doesn't know may
-   * still give a video.
+   * True when the task has failed, was cancelled or isn't known to this page. False if the task has a fallback that this page
+   * doesn't know and that may still give a video.
    */
   private isOver(id: string): boolean {
     const task = this.byId.get(id);
@@ -217,7 +217,7 @@ export class BatchAttempts<T extends Attempt> {
     });
     const hasVideo = (task: T) => task.status === 'succeed' && !isExpired(task);
     const best = successors.find(hasVideo) ?? successors.find(task => !isExpired(task));
-    // An expired video was paid for too. A shot without a task takes it, so that no run orders the video again by itself.
+    // An expired video was paid for too. A shot without a task takes it, so that no run orders the video again automatically.
     return (best ?? (shot.taskId ? undefined : successors[0]))?.localId;
   }
 

@@ -10,7 +10,7 @@ export interface BatchShot extends SplitShot {
   /** The user's own choice of assets; without it they are matched automatically. */
   selection?: ChosenAsset[];
   styleRef?: StyleRef;
-  /** The local id of the shot's video task. With it the shot counts as submitted, whatever has become of the task. */
+  /** The local id of the shot's video task. With it the shot counts as submitted, even if the task has failed. */
   taskId?: string;
   /** The shot's earlier tasks, oldest first. */
   history?: string[];
@@ -91,8 +91,8 @@ export interface BatchControl {
   fallbackModel?: string;
   fallbackResolution?: string;
   /**
-   * Gets a new value each time a storyboard that replaces this batch is imported or started. Waiting cards that were let through
-   * under an older value are then held.
+   * Gets a new value each time a storyboard that replaces this batch is imported or started. Regenerated tasks that were allowed
+   * under an older value are then no longer sent.
    */
   replacement?: string;
   /** By the failed task's local id. Entries are never removed: without its entry a task could go to the backup model again. */
@@ -120,7 +120,7 @@ export const freshBatch = (owner: string, projectId: string, settings: BatchSett
   settings,
 });
 
-/** A new batch without content that keeps the rules, voices, settings and backup model of the one before. */
+/** A new batch without content that keeps the rules, voices, settings and backup model of the previous batch. */
 export function emptyBatchDraft(previous: BatchRecord): BatchRecord {
   const { execution: _execution, studioTransferId: _transfer, ratio: _ratio, runFrom: _from, runTo: _to, ...kept } = previous;
   return { ...kept, id: newBatchId(), source: '', fileLabel: '', shots: [], aiRequests: {}, dirty: false, runScope: 'all' };
@@ -146,13 +146,13 @@ export const hasContent = (batch: BatchRecord): boolean => Boolean(batch.source.
 export const taskIdsOf = (shot: BatchShot): string[] => [...(shot.history ?? []), ...(shot.taskId ? [shot.taskId] : [])];
 
 /**
- * The batch's id once another document or split replaces its shots. If an old shot had a task, the id is a new one: the user may
- * still make its failed card again, and under the same id that task would count for one of the new shots.
+ * Returns the batch's id for when another document or split replaces its shots. This is a new id if an old shot had a task: the
+ * user may still make its failed card again, and under the same id that task would count for one of the new shots.
  */
 export const idForNewShots = ({ id, shots }: BatchRecord): string =>
   shots.some(shot => taskIdsOf(shot).length) ? newBatchId() : id;
 
-/** Gives a shot its next task, or none; the one it had goes into its history. */
+/** Gives a shot its next task, or none. The previous task goes into the shot's history. */
 export function replaceShotTask(shot: BatchShot, taskId: string | undefined): void {
   if (shot.taskId) shot.history = taskIdsOf(shot);
   if (taskId) shot.taskId = taskId;

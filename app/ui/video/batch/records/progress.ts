@@ -14,7 +14,7 @@ export function remainingExecution({ execution, shots }: BatchRecord): BatchExec
   return execution?.items.filter(({ id }) => open.has(id) && own(execution.errors, id) === undefined) ?? [];
 }
 
-/** Whether the current run has nothing more to do: to submit a shot, to wait for a task, or to try the backup model. */
+/** True when the current run has no shot left to submit, no task to wait for, and no failure to try on the backup model. */
 export const runIsOver = (batch: BatchRecord, attempts: BatchAttempts<Attempt>): boolean =>
   !remainingExecution(batch).length && !attempts.areOpen && !attempts.dueForFallback().length;
 

@@ -30,7 +30,7 @@ export function changeControl(owner: string, batchId: string, change: BatchContr
 }
 
 /**
- * Stops all other batches of the project from sending anything more by themselves. The given batch's storyboard may hold the same
+ * Stops all other batches of the project from sending anything more automatically. The given batch's storyboard may hold the same
  * shots, and they would be paid for twice.
  */
 export function stopOtherBatches({ owner, projectId, id: next }: BatchRecord): void {
@@ -49,7 +49,7 @@ export const giveUpTasks = (owner: string, batchId: string, localIds: readonly s
     fallbackAttempts: Object.fromEntries(localIds.map(id => [id, { status: 'manual-retry', deleted }])),
   });
 
-/** Keeps only the project's newest copy: drafts and task keys need the same limited space. */
+/** Stores an archive copy. Only the project's newest one is kept, because drafts and task keys need the same limited space. */
 export function archiveBatch(batch: BatchRecord): void {
   const { owner, projectId, id } = batch;
   const prefix = storedKeys.batchArchive(owner, projectId, '');
@@ -73,7 +73,7 @@ function mergeTasks(own: BatchRecord, other: BatchRecord): boolean {
     const earlier = history.filter(one => !known.has(one));
     if (earlier.length) shot.history = [...(shot.history ?? []), ...earlier];
   }
-  // Keep the newer run: an older one would go on with shots that the user has since left out.
+  // Keep the newer run: an older one would continue with shots that the user has since left out.
   const { execution, settings } = other;
   if ((execution?.startedAt ?? 0) > (own.execution?.startedAt ?? 0)) Object.assign(own, { execution, settings });
   return true;
@@ -103,10 +103,10 @@ export class StoredBatch {
   private readonly key: string;
   /** The stored text as this page last read or wrote it. */
   private storedText: string;
-  /** This page's copy at that moment, as text. While the copy still gives the same text, there is nothing to write. */
+  /** This page's copy when `storedText` was read or written, as text. If the copy hasn't changed since, nothing is written. */
   private ownText: string;
 
-  /** `fresh` names the account and project, and stands in for a record that is missing or unusable. */
+  /** `fresh` names the account and project, and is used if their record is missing or unusable. */
   constructor(private readonly fresh: BatchRecord) {
     this.key = storedKeys.batch(fresh.owner, fresh.projectId);
     this.storedText = stored(this.key).get();
@@ -142,7 +142,7 @@ export class StoredBatch {
     return isSame;
   }
 
-  /** False when another batch has taken this one's place; nothing is written then. */
+  /** Returns false, and writes nothing, if another batch has replaced this one. */
   save(): boolean {
     if (!this.sync()) return false;
     const text = JSON.stringify(this.batch);

@@ -34,7 +34,7 @@ export class ShotReview {
   page = 1;
   /** The shots whose details are open, by id. */
   readonly opened = new Set<string>();
-  /** By the plan it describes. A change of the shot, the voices or the library makes a new plan, so the message disappears. */
+  /** The messages about matching, by plan. A change of the shot, the voices or the library makes a new plan without a message. */
   readonly feedback = new WeakMap<ShotPlan, MatchFeedback>();
   private dialog: OpenDialog | undefined;
   private shots: readonly BatchShot[] | undefined;

@@ -57,7 +57,7 @@ export class BatchGate {
 
   /**
    * Called when a storyboard is about to run. Cards of earlier batches that were made again in another page, and still wait
-   * there, are held from now on. Those in this page are still sent: the user has just been asked about their shots.
+   * there, are no longer sent. Those in this page are still sent: the user has just been asked about their shots.
    */
   takeTurn(storyboard: BatchRecord): void {
     const granted = taskList.tasks.filter(task => this.grantOf(task));
@@ -69,8 +69,8 @@ export class BatchGate {
   }
 
   /**
-   * Stops sending the batch's tasks. The given ones also lose the permission that they got when they were regenerated, and any
-   * page may later go on with those of them that wait.
+   * Stops sending the batch's tasks. The `given` tasks also lose the permission that they got when they were regenerated. Any
+   * page may later send those that still wait.
    */
   stop(batchId: string, given: readonly VideoTaskRecord[]): void {
     this.authorised.delete(batchId);
@@ -81,7 +81,7 @@ export class BatchGate {
     }
   }
 
-  /** The task was given up or has a fallback: its shot may have another task by now, perhaps from another page. */
+  /** True when the task was given up or has a fallback: its shot may have another task by now, perhaps from another page. */
   isGivenUp(task: VideoTaskRecord): boolean {
     return own(readControl(signedInName(), batchIdOf(task)).fallbackAttempts ?? {}, task.localId) !== undefined;
   }

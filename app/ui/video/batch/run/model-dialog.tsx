@@ -25,9 +25,9 @@ interface ModelQuestion {
   earlier?: { numbers: readonly number[]; leaveOut(): void };
   /** Numbers of the storyboard's shots without a picture, because no assets were extracted for their episode. */
   bare?: readonly number[];
-  /** Numbers of the other shots of such episodes that name something for which the library has several pictures. */
+  /** Numbers of shots that name something with several pictures in the library. Only for episodes without extracted assets. */
   ambiguous?: readonly number[];
-  /** The dialog closes by itself when this turns false. */
+  /** The dialog closes automatically when this returns false. */
   isCurrent?: () => boolean;
 }
 

@@ -33,7 +33,7 @@ interface Preparation {
   /** The fingerprint of the shot's plan when the run started. */
   fingerprint: string;
   signal: AbortSignal;
-  /** False after a pause, and after a change of batch, project, account or task list. */
+  /** Returns false after a pause, and after a change of batch, project, account or task list. */
   isWanted(): boolean;
 }
 
@@ -170,7 +170,7 @@ function reportRunEnd(run: BatchRun, batch: BatchRecord): void {
   const attempts = run.session.attempts(batch);
   const isOpen = attempts.tasks.some(({ status }) => status === 'queued' || status === 'submitting');
   if (isOpen || attempts.dueForFallback().length) return;
-  // A shot whose card was deleted counts as submitted until it is freed. The next pass then tells of it.
+  // A shot whose card was deleted counts as submitted until it is freed. The next pass then reports it.
   if (attempts.free(batch.shots)) return void run.session.saveQuietly();
   const { items, errors } = run.underWay;
   run.underWay = undefined;
@@ -192,7 +192,7 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
   const shot = item && batch.shots.find(({ id }) => id === item.id);
   if (!item || !shot) return reportRunEnd(run, batch);
   const generation = taskList.taskClearGeneration;
-  // This isn't the object that the run was started with: the batch was read again after the panel had shown another project.
+  // `batch` isn't the object that the run was started with: it was read again after the panel had shown another project.
   if (!run.generations.has(batch)) return run.pause();
   if (run.generations.get(batch) !== generation) {
     run.abandon(batch);
@@ -222,7 +222,7 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
     try {
       await queueShot(run, preparation);
     } catch (error) {
-      // An error that a pause has caused isn't held against the shot, which is prepared again when the run goes on.
+      // An error caused by a pause doesn't count as the shot's failure. The shot is prepared again when the run continues.
       const obstacle = preparation.isWanted() && (await findObstacle(shot, error));
       if (preparation.isWanted()) obstacle || skipShot(run, preparation, error);
       else if (session.batch !== batch) session.fail(error);

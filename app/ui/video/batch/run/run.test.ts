@@ -110,7 +110,7 @@ test('a newly opened page leaves a waiting shot alone while another page holds i
   vi.useRealTimers();
 });
 
-test.each([false, true])('a page reads a batch again only if the user left the page during the reading (%s)', async isLeft => {
+test.each([false, true])('a batch is read again if the user left the page during the reading (left: %s)', async isLeft => {
   vi.useFakeTimers();
   taskList.set({ tasks: [] });
   const run = new BatchRun(new BatchSession(), () => {});

@@ -72,7 +72,7 @@ export class BatchRun {
   readonly prepared = new WeakMap<BatchRecord, PreparedReferences>();
   /** The state of the task list when each batch was switched on. If the list is cleared after that, the run stops. */
   readonly generations = new WeakMap<BatchRecord, number>();
-  /** The batches whose tasks were read since this page came into view. Before that, another page may have gone on with them. */
+  /** The batches whose tasks were read since this page came into view. Before that, another page may have changed the tasks. */
   private read = new Set<string>();
   private readonly rereading = shared<void>();
 
@@ -112,7 +112,7 @@ export class BatchRun {
     return this.isOn(batch) && !runIsOver(batch, this.session.attempts(batch));
   }
 
-  /** The message while the run waits for the connection, after which it goes on by itself. Otherwise empty. */
+  /** Returns a message while the run waits for the connection, and otherwise an empty text. The run continues automatically. */
   delay(batch: BatchRecord): string {
     return wayToCloud.obstacle === 'line' && this.isRunning(batch) ? OBSTACLES.line : '';
   }
@@ -133,7 +133,7 @@ export class BatchRun {
     return true;
   }
 
-  /** While this page is out of view, releases its waiting shots, so that another page can go on with them. */
+  /** While this page is out of view, releases its waiting shots, so that another page can send them. */
   async letGo(): Promise<void> {
     const isAway = () => !this.preview.visible({ projectId: currentGenerationProjectId() });
     if (!isAway()) return;
@@ -194,7 +194,7 @@ export class BatchRun {
 
   /** A run isn't switched off after its last shot, so that a later failure still gets its fallback. */
   setRunning(batch: BatchRecord, running: boolean): void {
-    // Before saving, which fails when the store is full: a run that costs money must stop all the same.
+    // Stop before saving: saving fails when the store is full, and a run that costs money must stop anyway.
     if (!running) this.halt(batch.id);
     changeControl(batch.owner, batch.id, {
       running,
@@ -235,7 +235,7 @@ export class BatchRun {
     for (const batchId of new Set([...this.gate.authorised.keys(), ...waiting])) if (batchId) this.halt(batchId);
   }
 
-  /** "暂停后续任务". What has been sent goes on. */
+  /** The button "暂停后续任务". Tasks that were already sent continue. */
   pause(): void {
     const batch = this.session.current;
     if (!batch) return;
@@ -245,8 +245,8 @@ export class BatchRun {
   }
 
   /**
-   * A broken connection comes back by itself, and `delay` tells the user. Any other obstacle needs the user: the runs are paused,
-   * and the waiting shots stay as they are.
+   * After a broken connection the runs continue automatically, and `delay` tells the user. Any other obstacle needs the user: the
+   * runs are paused, and the waiting shots stay as they are.
    */
   private meetObstacle(): void {
     const { obstacle } = wayToCloud;
@@ -307,12 +307,12 @@ export class BatchRun {
       const { batch } = stored;
       const earlier = attemptsOf(batch, readControl(owner, batch.id)).follow(batch.shots, task.localId);
       const shot = isEdited && batch.shots.find(({ taskId }) => taskId === task.localId);
-      // Otherwise a later retry would send the shot's old prompt.
+      // Give the shot the edited prompt. Otherwise a later retry would send the old one.
       if (shot) Object.assign(shot, shotOfCard(task));
       stored.save();
       if (earlier.length) this.giveUp(batch.id, earlier);
     };
-    // If this fails, the link isn't lost: the new task names the one that it was made for, and pages that read it follow that.
+    // If this fails, the link can be restored later: the new task names the task that it was made for.
     await whenFree(lockNames.batchTasks(owner, task.projectId), follow).catch(() => undefined);
   }
 
@@ -337,8 +337,8 @@ export class BatchRun {
   /** Changes the task and its shot only if the edit passes all the checks that are made before sending. */
   private commitComposerTask(task: VideoTaskRecord, { prompt, fixedPrompt, images, media }: ComposerValue): void {
     const references = task.automationReferences;
-    // The composer's project, not the current one: while the user changes projects, the composer still holds a shot of the old
-    // project, and the edit must be kept.
+    // Use the composer's project, not the current one: while the user changes projects, the composer still holds a shot of the
+    // old project, and the edit must be kept.
     const { owner, projectId } = projectEditor.projectEditorScope ?? {};
     const isHeld = owner === signedInName() && projectId === task.projectId;
     if (!references || !isHeld || task.status !== 'queued' || !taskList.tasks.includes(task))
@@ -363,7 +363,7 @@ export class BatchRun {
     validateTaskMedia(task.options.model ?? '', edited.images, edited.media, task.options.video_aspect_ratio ?? '');
     prepareAutomationTask(edited);
 
-    // The stored batch, not the shown one: while the panel is closed, only the record knows which cards were made again.
+    // Use the stored batch, not the shown one: while the panel is closed, only the record knows which cards were made again.
     const stored = this.storedBatch(task.projectId);
     // A new task is stored before its shot is linked to it. Until then the shot is found by its number.
     const isNew = stored.batch.id === references.batchId;

@@ -15,7 +15,7 @@ vi.mock('../../video-service/catalog.ts', () => ({
   },
 }));
 
-test.each([false, true])('a batch is resumed unless another one has taken its place (%s)', async isReplaced => {
+test.each([false, true])('a batch is resumed unless another batch has replaced it (replaced: %s)', async isReplaced => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   await loadStoredTaskIndex();
   const fresh = () => freshBatch('demo', '', { model: 'a', resolution: '720p', ratio: '16:9', duration: 5, concurrency: 2 });

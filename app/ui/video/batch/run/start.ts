@@ -121,11 +121,11 @@ function begin(run: BatchRun, batch: BatchRecord, order: Order, settings: BatchS
       const numbers = shots.map(shot => batch.shots.indexOf(shot) + 1);
       Object.assign(batch, { runScope: 'range', runFrom: numbers[0], runTo: numbers.at(-1) });
     }
-    // Also the failed shots that the user has left out. Otherwise the backup model would make them, and they would be paid for.
+    // Also release the failed shots that the user has left out. Otherwise the backup model would make them, at the user's cost.
     if (order.isRetry) releaseFailedShots(run, batch, shots);
     const items = wanted.map(shot => ({ id: shot.id, fingerprint: session.plans.of(shot).fingerprint }));
     const fixedPrompt = run.preview.held?.draft.fixedPrompt ?? currentFixedPrompt();
-    // Always later than the run before, even if the clock was set back, because all pages keep the latest run.
+    // Always later than the previous run, even if the clock was set back, because all pages keep the latest run.
     const startedAt = Math.max(Date.now(), (before.execution?.startedAt ?? 0) + 1);
     batch.execution = { options, fixedPrompt, items, errors: {}, startedAt };
     run.prepared.delete(batch);
@@ -158,7 +158,7 @@ async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptio
   const order = orderOf(run, batch, request);
   if (!order) {
     await readCatalog();
-    // Throws if another page has put another batch in this one's place.
+    // Throws if another page has replaced this batch.
     session.sync();
     run.setRunning(batch, true);
     processTaskQueue();

@@ -87,7 +87,7 @@ export class BatchSubmitPreview {
       this.current?.held.takeModelList();
       if (this.current) showShotOptions(this.current.task.options);
     });
-    // In the capture phase, so that these come before the page's own handlers.
+    // Listen in the capture phase, so that these handlers run before the page's own.
     const watch = (type: string, selector: string, act: (event: Event, shown: ShownShot) => void) =>
       document.addEventListener(
         type,
@@ -100,7 +100,7 @@ export class BatchSubmitPreview {
     watch('focusin', '#editor', keepCaretInPrompt);
     watch('drop', '.composer', () => this.interact());
     watch('keydown', 'body', (event, { focus }) => {
-      // This moves the focus before the key types anything, so that its text lands in the user's own draft.
+      // Move the focus before the key types anything, so that its text goes into the user's own draft.
       if (focus.isMissedBy(event as KeyboardEvent)) this.giveWay();
     });
     watch('click', '#generateBtn', (event, { task }) => {
@@ -259,7 +259,7 @@ export class BatchSubmitPreview {
     if (left <= 0) this.host.submitTick();
   }
 
-  /** Pauses the shown shot if it belongs to this batch. Its two seconds start again when the run goes on. */
+  /** Pauses the shown shot if it belongs to this batch. Its two seconds start again when the run continues. */
   pause(batchId: string): void {
     const shown = this.current;
     if (!shown || batchIdOf(shown.task) !== batchId) return;

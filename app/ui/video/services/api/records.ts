@@ -1,5 +1,5 @@
-// The tasks that the account made through the public API. The cloud's list may also contain other tasks, so reading goes on until
-// there are enough to show.
+// The tasks that the account made through the public API. The cloud's list may also contain other tasks, so reading continues
+// until there are enough to show.
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { type JsonObject, objectOf, stringOf } from '../../../../rules/records.ts';
 import { capture } from '../../../kit/scope.ts';

@@ -15,7 +15,7 @@ export interface GalleryEntry extends Record<Ability, boolean> {
   id: string;
   name: string;
   variants: readonly ModelVariant[];
-  /** The lowest; null when none is known. */
+  /** The lowest price; null if no price is known. */
   price: number | null;
   billingMode: BillingMode;
   durations: number[];

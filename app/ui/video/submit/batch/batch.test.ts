@@ -80,7 +80,7 @@ test('in an older task only the fields of its subject block are filled in', () =
   expect(task.requestPrompt).toBe('音频参考：林雨音色=@林雨音色\n主体：林雨=@图1，路人=@，客厅=@图2 提示词：林雨=@\n电影质感');
 });
 
-test('a shot waits until the batch runner lets it through and the shot before it has its references', () => {
+test('a shot waits until the batch runner releases it and the previous shot has its references', () => {
   const [before, task] = [shotTask(), shotTask()];
   taskList.set({ tasks: [before, task] });
   expect(automationSubmissionDelay(task)).toBe(Number.POSITIVE_INFINITY);

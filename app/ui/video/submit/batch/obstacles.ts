@@ -11,7 +11,7 @@ import { sendable } from '../../tasks/state.ts';
 export type Obstacle = 'line' | 'account' | 'balance' | 'update';
 
 class WayToCloud extends Store {
-  /** While this is set, no shot is prepared or sent. "line" goes away by itself; the others end when the runs are paused. */
+  /** While this is set, no shot is prepared or sent. "line" ends automatically; the others end when the runs are paused. */
   readonly obstacle: Obstacle | '' = '';
 }
 export const wayToCloud = new WayToCloud();
@@ -52,7 +52,7 @@ async function waitForCloud(): Promise<void> {
 const CONNECTION_ERROR_CODE =
   /^(?:desktop_network_error|ETIMEDOUT|reference_read_(?:timeout|incomplete)|preparation_(?:network|timeout|tls)\w*)$/;
 
-/** The connection may work again before the cloud is asked. Then only the error shows that it was broken. */
+/** True if a broken connection caused the error. It may work again before the cloud is asked, so only the error can show this. */
 function isConnectionFailure(error: unknown): boolean {
   const { code = '', reasonCode = '', networkCode, cause } = factsOf(error);
   // The browser reports a network failure as a TypeError.

@@ -69,7 +69,7 @@ test('a shot that waits in two pages is sent once, by the page in which its batc
   expect(statuses(paused)).toEqual(['succeed', 'succeed']);
 });
 
-test('a waiting shot whose batch is paused goes on in another page that was already open', async () => {
+test('a waiting shot whose batch is paused is sent by another page that was already open', async () => {
   const world = await createWorld();
   const [paused, running] = [await openPage(world, false), await openPage(world)];
   const { idempotencyKey: key } = queueShot(paused);
@@ -240,7 +240,7 @@ test('a shot whose picture can never be read is given up after a minute, and the
   expect([withPicture.status, next.status]).toEqual(['submit_failed', 'succeed']);
 });
 
-test('shots wait while the cloud cannot be reached, and then go on by themselves', async () => {
+test('shots wait while the cloud cannot be reached, and then continue automatically', async () => {
   const world = await createWorld();
   const page = await openPage(world);
   const lamp = await lampOf(world);

@@ -15,13 +15,13 @@ const UNREAD = '文件列表读取失败';
 const wordsOr = (text: string) => ({ message: messageInReply, fallback: text, unreadableText: text });
 
 export class LocalFiles {
-  /** Null until the first list has arrived. */
+  /** The account's files, or null until the first list has arrived. */
   assets: Work[] | null = null;
   owner = '';
   folder = '';
   filter: LocalFilter = 'all';
   canDelete = false;
-  /** A deletion is under way. */
+  /** True while files are being deleted. */
   busy = false;
   /** While this is true, the players are closed, because a player keeps its file in use. */
   released = false;
