@@ -10,10 +10,10 @@ import { CONTENT_TEMPLATE, META_TEMPLATE } from './templates.ts';
 export const CONTENT_FILE = 'draft_content.json';
 export const MEDIA_FOLDER = 'media';
 
-const MOST_CLIPS = 200;
-const MOST_BYTES = 8 * 1024 ** 3;
-const MOST_SECONDS = 86_400;
-const MOST_PIXELS = 16_384;
+const MAX_CLIPS = 200;
+const MAX_BYTES = 8 * 1024 ** 3;
+const MAX_SECONDS = 86_400;
+const MAX_PIXELS = 16_384;
 const EXTENSIONS = ['.mp4', '.webm', '.mov', '.m4v', '.mkv'];
 
 export interface DraftClip {
@@ -33,14 +33,14 @@ const isUpTo = (value: unknown, most: number): value is number => typeof value =
 const isCount = (value: unknown, most: number): value is number => isUpTo(value, most) && Number.isInteger(value);
 
 export function validateClips(clips: unknown): DraftClip[] {
-  if (!Array.isArray(clips) || !clips.length || clips.length > MOST_CLIPS) throw new Failure('请选择 1–200 个视频');
+  if (!Array.isArray(clips) || !clips.length || clips.length > MAX_CLIPS) throw new Failure('请选择 1–200 个视频');
   return clips.map((clip, index) => {
     const { name: given, size, duration, width, height } = objectOf(clip);
     if (
-      !isCount(size, MOST_BYTES) ||
-      !isUpTo(duration, MOST_SECONDS) ||
-      !isCount(width, MOST_PIXELS) ||
-      !isCount(height, MOST_PIXELS)
+      !isCount(size, MAX_BYTES) ||
+      !isUpTo(duration, MAX_SECONDS) ||
+      !isCount(width, MAX_PIXELS) ||
+      !isCount(height, MAX_PIXELS)
     )
       throw new Failure('视频大小、时长或尺寸无效');
     const [stem, extension] = splitName(stringOf(given).split(/[\\/]/).at(-1) ?? '');

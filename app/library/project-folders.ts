@@ -29,11 +29,11 @@ export const projectKey = (projectId: string): string => projectId || 'unassigne
  * never ends with half a character or a dot.
  */
 const FOLDER_NAME: NameRule = { bad: '_', cut: 60, empty: '未命名', device: '_' };
-const MOST_NAMES = 10_000;
+const MAX_NAMES = 10_000;
 
 async function reserve(library: MediaLibrary, owner: string, base: string, projectName: string): Promise<string> {
   const name = fileName(projectName, FOLDER_NAME);
-  for (let n = 1; n <= MOST_NAMES; n++) {
+  for (let n = 1; n <= MAX_NAMES; n++) {
     library.assertOwner(owner);
     const candidate = n === 1 ? name : `${name} (${n})`;
     try {

@@ -21,7 +21,7 @@ const refused = (message: string, status = 400) => new Failure(message, { status
 const WORK_NUMBER = /^(?:超分)?\d{1,12}(?:\(\d{1,6}\))?(?:-\d{1,6})?$/;
 const OPTIONAL_UPSCALE = /^up-[0-9a-f-]{36}-upscale-\d+$/;
 const KEYED_TAIL = /v\d+-[0-9a-f]{8}\.[A-Za-z0-9]+$/;
-const MOST_VERSIONS = 10_000;
+const MAX_VERSIONS = 10_000;
 
 interface Move {
   from: string;
@@ -88,7 +88,7 @@ async function plan(
     let move: Move | undefined;
     if (numbered) {
       const extension = extname(from);
-      for (let n = 1; n <= MOST_VERSIONS && !move; n++) {
+      for (let n = 1; n <= MAX_VERSIONS && !move; n++) {
         const file = `${name}${n === 1 ? '' : `-版本${n}`}${extension}`;
         const candidate = await target(file, { assetId: asset.id, name: file });
         if (taken.has(candidate.to)) continue;

@@ -11,7 +11,7 @@ interface Frame {
 }
 
 const GRID = 6;
-const MOST_FRAMES = 14;
+const MAX_FRAMES = 14;
 /** Two frames show different places if their colours differ by at least this much on average, of 255. */
 const NEW_PLACE_DISTANCE = 26;
 const BLANK_BELOW = 10;
@@ -77,7 +77,7 @@ function scenesOf(frames: Frame[], duration: number, before: { key: string; colo
 export async function analyse(request: Json): Promise<Json> {
   const duration = Number(request.duration);
   const sent = listOf(request.frames).filter(isJson);
-  if (!(duration > 0) || !sent.length || sent.length > MOST_FRAMES) throw badFrames();
+  if (!(duration > 0) || !sent.length || sent.length > MAX_FRAMES) throw badFrames();
   const frames = await Promise.all(
     sent.map(async ({ time, dataUrl }) => ({ time: Number(time), colours: await coloursOf(dataUrl) })),
   );

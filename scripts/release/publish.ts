@@ -18,7 +18,7 @@ import { makeDelta } from './delta.ts';
 import type { Signer } from './keys.ts';
 
 /** Programs accept no more deltas than this. */
-const MOST_DELTAS = 3;
+const MAX_DELTAS = 3;
 
 interface PublishOptions {
   webRoot: string;
@@ -38,7 +38,7 @@ async function earlierInstallers(webRoot: string, version: string) {
   const versions = (await readdir(releases).catch(() => [])).filter(
     name => isVersion(name) && compareVersions(name, version) < 0,
   );
-  const newest = versions.sort(compareVersions).reverse().slice(0, MOST_DELTAS);
+  const newest = versions.sort(compareVersions).reverse().slice(0, MAX_DELTAS);
   const found: { version: string; file: string }[] = [];
   for (const earlier of newest) {
     // The record says which of several attempts at a version was published.

@@ -23,7 +23,7 @@ export interface ManualDownloadRecord extends DownloadEntry {
   updatedAt: number;
 }
 
-const MOST_RECORDS = 2000;
+const MAX_RECORDS = 2000;
 
 async function isWhole({ path, bytes }: DownloadEntry): Promise<boolean> {
   const file = path ? await lstat(path).catch(() => null) : null;
@@ -61,7 +61,7 @@ export class ManualDownloads {
     const last = entry.state === 'completed' ? next : (completed ?? (previous.state === 'completed' ? previous : undefined));
     this.records.set(key, { ...next, ...(last && { completed: last as typeof next }), updatedAt: Date.now() });
     const list = [...this.records].sort(([, a], [, b]) => b.updatedAt - a.updatedAt);
-    for (const [old] of list.splice(MOST_RECORDS)) this.records.delete(old);
+    for (const [old] of list.splice(MAX_RECORDS)) this.records.delete(old);
     // A record that can't be written must not make the download fail.
     return this.saving.put(list).catch(() => {});
   }

@@ -17,7 +17,7 @@ import { type LocalResultRow, rowOf, type SaveReceipt } from './rows.ts';
 
 const RUN_MS = 60_000;
 const RUN_AGAIN_MS = 30_000;
-const MOST_ROWS = 2;
+const MAX_ROWS = 2;
 
 /** If an upscaled video is the final one, its own row gets the receipt, not that of the original. */
 const needsReceipt = (row: LocalResultRow | undefined): row is LocalResultRow =>
@@ -112,7 +112,7 @@ async function run(local: LocalResults, owner: string, signal: AbortSignal): Pro
   const rows = Object.values(data.results)
     .filter(row => needsReceipt(row) && !(row.poolSaveReceipt?.state === 'pending' && row.poolSaveReceipt.nextAt > now))
     .sort((a, b) => (b.savedAt ?? 0) - (a.savedAt ?? 0))
-    .slice(0, MOST_ROWS);
+    .slice(0, MAX_ROWS);
   for (const row of rows) {
     active();
     try {

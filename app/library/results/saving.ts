@@ -12,7 +12,7 @@ import { readNetwork, upscalesPath } from './network.ts';
 import { applyStatus, type LocalResultRow, never } from './rows.ts';
 
 const POLL_AGAIN_MS = 15_000;
-const MOST_RETRY_SECONDS = 300;
+const MAX_RETRY_SECONDS = 300;
 const DISK_TRIES = 5;
 const DISK_AGAIN_MS = 1_800_000;
 
@@ -27,7 +27,7 @@ function numberedName(row: LocalResultRow): string {
 }
 
 function nextTry(failure: SaveFailure, attempts: number, retryAfter: number): number {
-  if (retryAfter > 0) return Date.now() + Math.min(retryAfter, MOST_RETRY_SECONDS) * 1000;
+  if (retryAfter > 0) return Date.now() + Math.min(retryAfter, MAX_RETRY_SECONDS) * 1000;
   const disk = /^(?:disk|record)_/.test(failure.reason);
   return Date.now() + (disk && attempts > DISK_TRIES ? DISK_AGAIN_MS : backOff.save(attempts));
 }

@@ -9,9 +9,9 @@ import { lookupPath, readNetwork, upscalesPath } from './network.ts';
 import { attachTask, type LocalResultRow, never, taskIdOf } from './rows.ts';
 import { processRow } from './saving.ts';
 
-const MOST_ROWS = 100;
-const MOST_BINDINGS = 2;
-const MOST_CHECKS = 30;
+const MAX_ROWS = 100;
+const MAX_BINDINGS = 2;
+const MAX_CHECKS = 30;
 const LOOKUP_AGAIN_MS = 30_000;
 const FAILED_CHECK_MS = 600_000;
 
@@ -154,7 +154,7 @@ class Pass {
       const { data } = await this.local.snapshot(this.owner);
       const row = this.next(kind, data);
       if (row) {
-        if (this.started === MOST_ROWS) {
+        if (this.started === MAX_ROWS) {
           this.more = true;
           return this.finish();
         }
@@ -195,7 +195,7 @@ class Pass {
     const lost = Object.entries(bindings)
       .filter(([, binding]) => !binding.taskId && due(binding.nextAt, Date.now()))
       .sort(([, a], [, b]) => b.createdAt - a.createdAt)
-      .slice(0, MOST_BINDINGS);
+      .slice(0, MAX_BINDINGS);
     for (const [key] of lost) {
       try {
         const answer = await readNetwork(local, owner, lookupPath(key), signal);
@@ -223,7 +223,7 @@ class Pass {
     const rows = Object.values((await local.snapshot(owner)).data.results)
       .filter(row => needsCheck(row, now))
       .sort((a, b) => b.createdAt - a.createdAt)
-      .slice(0, MOST_CHECKS);
+      .slice(0, MAX_CHECKS);
     if (!rows.length) return;
     const asked = rows.map(row => row.taskId);
     try {

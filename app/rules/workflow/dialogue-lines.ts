@@ -12,7 +12,7 @@ export interface DialogueLine {
   audio?: { duration: number; text: string };
 }
 
-const MOST_LINES = 500;
+const MAX_LINES = 500;
 const LONGEST_TEXT = 2000;
 const MAX_OVERRUN_SECONDS = 0.03;
 const ROUNDING = 1e-9;
@@ -35,7 +35,7 @@ function problemsOf(line: Partial<DialogueLine>, earlier: Partial<DialogueLine>[
 
 /** Returns all problems of an episode's lines. If the list is empty, the lines can be used. */
 export function validateDialogue(value: unknown): string[] {
-  if (!Array.isArray(value) || value.length > MOST_LINES) return ['每集最多 500 句对白，请分集制作'];
+  if (!Array.isArray(value) || value.length > MAX_LINES) return ['每集最多 500 句对白，请分集制作'];
   const lines: Partial<DialogueLine>[] = value.map(objectOf);
   return lines.flatMap((line, at) => problemsOf(line, lines.slice(0, at)).map(problem => `第 ${at + 1} 句${problem}`));
 }

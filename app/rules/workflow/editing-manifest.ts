@@ -29,7 +29,7 @@ export interface EditingManifest {
   missing: number[];
 }
 
-const MOST_CLIPS = 200;
+const MAX_CLIPS = 200;
 
 export const editingKey = storedKeys.workflowEditing;
 
@@ -42,7 +42,7 @@ export function validateEditingManifest(value: unknown, owner: string, projectId
   if (episodeId !== undefined && (manifest.episodeId ?? '') !== episodeId) throw new Failure('剪辑素材不属于当前集');
   productionScope(projectId, manifest.episodeId);
   const { clips, missing, episodeScope = ALL_EPISODES } = manifest;
-  if (!Array.isArray(clips) || !clips.length || clips.length > MOST_CLIPS) throw new Failure('当前批次没有可转入的视频');
+  if (!Array.isArray(clips) || !clips.length || clips.length > MAX_CLIPS) throw new Failure('当前批次没有可转入的视频');
   if (!Array.isArray(missing) || !missing.every(isPosition)) throw new Failure('缺失镜头信息无效');
   episodeLabel(episodeScope);
 

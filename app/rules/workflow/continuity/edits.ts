@@ -31,7 +31,7 @@ export interface IdentityEdit {
 
 const LONGEST_NAME = 100;
 const LONGEST_FIELD = 120;
-const MOST_ALIASES = 30;
+const MAX_ALIASES = 30;
 
 const trimmed = (value: unknown) => stringOf(value).trim();
 
@@ -58,7 +58,7 @@ export function validateAssetIdentity(
     ),
   ].filter(Boolean);
   if (!isAssetKind(kind)) throw new Failure('请选择人物、场景或道具');
-  if (aliases.length > MOST_ALIASES || aliases.some(alias => alias.length > LONGEST_NAME))
+  if (aliases.length > MAX_ALIASES || aliases.some(alias => alias.length > LONGEST_NAME))
     throw new Failure('最多 30 个别名，每个不超过 100 字');
   const others = groups.filter(group => group.id !== id);
   const names = identityNames({ name, aliases });

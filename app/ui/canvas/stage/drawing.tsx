@@ -11,7 +11,7 @@ import type { CardBoxes } from './card-boxes.ts';
 import { createLinks } from './links.ts';
 
 /** Dragged cards in view get a layer each. With more cards than this, the layers would cost more than repainting the board. */
-const MOST_LAYERS = 40;
+const MAX_LAYERS = 40;
 
 interface DrawingParts {
   store: BoardStore;
@@ -96,7 +96,7 @@ export function createDrawing({ store, editor, jobs, cards, configBody }: Drawin
     for (const id of lifted) cards.elementOf(id)?.classList.remove('lifted');
     lifted = new Set(ids);
     for (const id of lifted) cards.elementOf(id)?.classList.add('lifted');
-    elements.cards.classList.toggle('layered', ids.filter(cards.isShown).length <= MOST_LAYERS);
+    elements.cards.classList.toggle('layered', ids.filter(cards.isShown).length <= MAX_LAYERS);
     drawEdges();
   }
 

@@ -13,8 +13,8 @@ const LIFE_MS = { ring: 800, particle: 1000, trail: 650, 'node-enter': 650, 'gen
 const BURSTS = { small: { count: 4, distance: 52 }, large: { count: 7, distance: 95 } };
 const PARTICLE_GAP_MS = 18;
 const TRAIL_GAP_MS = 130;
-const MOST_EFFECTS = 36;
-const MOST_SEEN = 2500;
+const MAX_EFFECTS = 36;
+const MAX_SEEN = 2500;
 
 interface CanvasMotion {
   sync(nodes: readonly CanvasNode[]): void;
@@ -36,7 +36,7 @@ export function createCanvasMotion(cards: CardBoxes, jobs: Jobs): CanvasMotion {
   }
 
   function burst(point: Point, { count, distance }: typeof BURSTS.small): void {
-    while (layer.childElementCount > MOST_EFFECTS) layer.firstElementChild?.remove();
+    while (layer.childElementCount > MAX_EFFECTS) layer.firstElementChild?.remove();
     add('ring', point);
     for (let index = 0; index < count; index++) {
       const angle = (2 * Math.PI * index) / count + 0.35;
@@ -107,7 +107,7 @@ export function createCanvasMotion(cards: CardBoxes, jobs: Jobs): CanvasMotion {
         if (job.status === 'completed' && (states.get(job.id) ?? job.status) !== job.status) arrive(card);
         states.set(job.id, job.status);
       }
-      if (seen.size > MOST_SEEN) forgetAllBut(nodes);
+      if (seen.size > MAX_SEEN) forgetAllBut(nodes);
     },
   };
 }

@@ -1,7 +1,7 @@
 // The parts of a long text that have most to do with a question.
 import { cut } from '../../../rules/text.ts';
 
-const MOST_TERMS = 80;
+const MAX_TERMS = 80;
 const BUDGET_PER_WINDOW = 1200;
 const WINDOWS = { length: 1100, step: 900, tail: 0 };
 /** For a budget smaller than one normal window. A term in the tail counts for the next window, which has more of its sentence. */
@@ -14,7 +14,7 @@ export function terms(query = ''): string[] {
     const characters = [...(han ?? '')];
     return characters.length > 3 ? characters.slice(1).map((character, index) => characters[index] + character) : [run];
   });
-  return [...new Set(found)].slice(0, MOST_TERMS);
+  return [...new Set(found)].slice(0, MAX_TERMS);
 }
 
 /** How many of the terms occur in the text. */

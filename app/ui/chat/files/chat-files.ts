@@ -10,8 +10,8 @@ import { MB, readChatFile } from './read.ts';
 import type { ChatFileStore, StoredChatFile } from './store.ts';
 import { LONGEST_SOUND_SECONDS, transcribeFile } from './transcription.ts';
 
-const MOST_FILES = 30;
-const MOST_BYTES = 500 * MB;
+const MAX_FILES = 30;
+const MAX_BYTES = 500 * MB;
 
 export class ChatFiles {
   /** The scope's files as they were last listed. */
@@ -144,8 +144,8 @@ export class ChatFiles {
   private async add(file: File, scope: string): Promise<void> {
     const { host, store } = this;
     const kept = await store.list(scope);
-    if (kept.length >= MOST_FILES) throw new Failure('每个任务最多保留 30 份资料');
-    if (kept.reduce((sum, { size }) => sum + size, file.size) > MOST_BYTES)
+    if (kept.length >= MAX_FILES) throw new Failure('每个任务最多保留 30 份资料');
+    if (kept.reduce((sum, { size }) => sum + size, file.size) > MAX_BYTES)
       throw new Failure('本任务文件超过 500 MB，请移除不需要的资料');
     host.status(`正在读取 ${file.name}…`);
     const record = await readChatFile(file, text => host.status(text));

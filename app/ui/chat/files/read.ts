@@ -34,9 +34,9 @@ export const KIND_WORDS: Record<string, string> = { image: '图片', video: '视
 export const CHAT_FILE_HELP = 'TXT、Markdown、DOCX、PDF、CSV/JSON/字幕/代码文本、图片、视频、音频';
 
 const LONGEST_TEXT = 1_500_000;
-const MOST_PAGES = 200;
-const MOST_PIXELS = 60_000_000;
-const MOST_FRAMES = 6;
+const MAX_PAGES = 200;
+const MAX_PIXELS = 60_000_000;
+const MAX_FRAMES = 6;
 const FRAME_SIDE = 1000;
 const STEP_MS = 30_000;
 const PDF_OPENING_MS = 45_000;
@@ -100,7 +100,7 @@ async function imageFrames(file: File): Promise<Content> {
     const loaded = new Promise((onload, onerror) => Object.assign(image, { onload, onerror }));
     await waitForDecoder(loaded, '图片无法解码', '图片读取超时');
     const { naturalWidth: width, naturalHeight: height } = image;
-    if (width * height > MOST_PIXELS) throw new Failure('图片尺寸过大，请缩小后导入');
+    if (width * height > MAX_PIXELS) throw new Failure('图片尺寸过大，请缩小后导入');
     const isGif = endingOf(file.name) === 'gif';
     const frames = [{ label: isGif ? '图片（首帧）' : '图片', dataUrl: await picture(image, width, height) }];
     return { frames, reading: isGif ? '图片 · 读取首帧' : '图片 · 已读取' };
@@ -109,9 +109,9 @@ async function imageFrames(file: File): Promise<Content> {
   }
 }
 
-/** One frame every three seconds, up to `MOST_FRAMES`, evenly from the start to just before the end. */
+/** One frame every three seconds, up to `MAX_FRAMES`, evenly from the start to just before the end. */
 export function frameTimes(duration: number): number[] {
-  const count = Math.min(MOST_FRAMES, Math.max(1, Math.ceil(duration / 3)));
+  const count = Math.min(MAX_FRAMES, Math.max(1, Math.ceil(duration / 3)));
   const last = Math.max(0, duration - 0.06);
   return Array.from({ length: count }, (_, index) => Math.min(last, (duration * index) / Math.max(1, count - 1)));
 }
@@ -144,9 +144,9 @@ async function mediaFile(file: File, kind: 'video' | 'audio'): Promise<Content> 
   }
 }
 
-/** Picks up to `MOST_FRAMES` pages, evenly spread, including the first and the last. */
+/** Picks up to `MAX_FRAMES` pages, evenly spread, including the first and the last. */
 export function samplePages(pages: readonly number[]): number[] {
-  const count = Math.min(MOST_FRAMES, pages.length);
+  const count = Math.min(MAX_FRAMES, pages.length);
   const places = Array.from({ length: count }, (_, index) => Math.floor((index * (pages.length - 1)) / Math.max(1, count - 1)));
   return pages.filter((_, place) => places.includes(place));
 }
@@ -166,7 +166,7 @@ async function pageFrame(pdf: PDFDocumentProxy, number: number): Promise<Frame> 
 
 async function pdfContent(pdf: PDFDocumentProxy, progress: Progress): Promise<Content> {
   const pages = pdf.numPages;
-  if (pages > MOST_PAGES) throw new Failure('PDF 超过 200 页，请拆分后导入');
+  if (pages > MAX_PAGES) throw new Failure('PDF 超过 200 页，请拆分后导入');
   let text = '';
   const scanned: number[] = [];
   for (let number = 1; number <= pages; number++) {

@@ -3,7 +3,7 @@ import { Failure } from '../../../rules/failure.ts';
 import { splitName } from '../../../rules/file-names.ts';
 import { check, type MediaJob, wait } from '../../kit/media/clips/job.ts';
 
-const MOST_NAMES = 1000;
+const MAX_NAMES = 1000;
 
 declare global {
   interface Window {
@@ -41,7 +41,7 @@ export async function newExportFolder(parent: FileSystemDirectoryHandle, job?: M
 }
 
 async function unusedName(folder: FileSystemDirectoryHandle, wanted: string, job?: MediaJob): Promise<string> {
-  for (let count = 0; count < MOST_NAMES; count++) {
+  for (let count = 0; count < MAX_NAMES; count++) {
     const name = count ? splitName(wanted).join(` (${count})`) : wanted;
     try {
       await exportOperation(folder.getFileHandle(name), job);

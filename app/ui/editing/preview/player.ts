@@ -1,7 +1,7 @@
 // The preview. It shows a raw clip in the source player, or it plays the edited project across cuts and flashes, painted as in
 // the export. Every stop raises `generation`. Work that was waiting with an older generation then does nothing.
 import { messageOf } from '../../../rules/failure.ts';
-import { frameTime, hasFrame, MOST_FRAME_CHECKS, showsPosition } from '../../kit/media/clips/clip.ts';
+import { frameTime, hasFrame, MAX_FRAME_CHECKS, showsPosition } from '../../kit/media/clips/clip.ts';
 import { unload } from '../../kit/media/media.ts';
 import type { EditingHost } from '../host.ts';
 import { type Sound, wantsFlashSound } from '../media/flash-sound.ts';
@@ -449,7 +449,7 @@ export class PreviewPlayer {
     // A held picture may be much older than the position, so any picture is accepted.
     const isThere = timeline.held && timeline.playing ? frameTime(source) !== null : showsPosition(source);
     if (!source.paused || isThere) this.looks = 0;
-    else if (this.looks++ < MOST_FRAME_CHECKS) {
+    else if (this.looks++ < MAX_FRAME_CHECKS) {
       requestAnimationFrame(() => this.paintEffectsPreview());
       return true;
     }

@@ -29,7 +29,7 @@ import { CaptureClock, Recording } from './recording.ts';
 import { recordedTiming, stallWarnings, verifyDelivery, verifyPicture } from './verify.ts';
 import { alignRecordedCues, compensateSoundDelay } from './webm-timing.ts';
 
-const MOST_ATTEMPTS = 7;
+const MAX_ATTEMPTS = 7;
 /** If an encoder fails after more seconds of recording than this, no other format is tried. */
 const EARLY_SECONDS = 1;
 
@@ -312,7 +312,7 @@ export async function renderEpisode(
       return await renderEpisodeAttempt(order, job);
     } catch (error) {
       check(job);
-      if (!(error instanceof RetryEncoding) || attempt === MOST_ATTEMPTS) throw error;
+      if (!(error instanceof RetryEncoding) || attempt === MAX_ATTEMPTS) throw error;
       onStatus('编码器启动失败，正在切换兼容编码后重新开始本集…', 0);
     }
   }

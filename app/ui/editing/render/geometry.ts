@@ -4,7 +4,7 @@ import { Failure } from '../../../rules/failure.ts';
 import { isPositive } from '../../kit/media/clips/clip.ts';
 import { normalizeSettings } from '../plan/settings.ts';
 
-const MOST_PIXELS = 7680 * 4320;
+const MAX_PIXELS = 7680 * 4320;
 const HIGHEST_FRAME_RATE = 120;
 const LEAST_BITRATE = 8_000_000;
 const BITS_PER_PIXEL = 0.22;
@@ -47,7 +47,7 @@ export function renderGeometry(sources: readonly SourceInfo[], raw?: unknown): O
   const height = even(full.height * scale);
   const rates = sources.map(({ frameRate }) => (isPositive(frameRate) ? frameRate : 30));
   const frameRate = outputFps === 'source' ? Math.max(...rates) : Number(outputFps);
-  if (!(width * height <= MOST_PIXELS) || frameRate > HIGHEST_FRAME_RATE)
+  if (!(width * height <= MAX_PIXELS) || frameRate > HIGHEST_FRAME_RATE)
     throw new Failure('源素材超过浏览器可靠导出范围，请使用本地剪辑软件导出；不会自动降低分辨率或帧率。');
   const forPicture = Math.round(width * height * frameRate * BITS_PER_PIXEL);
   return { width, height, frameRate, videoBitrate: Math.max(LEAST_BITRATE, forPicture, ...sources.map(bitrateOf)) };

@@ -16,16 +16,16 @@ const ANSWER_MS = 10_000;
 const NO_PLAYBACK = '浏览器无法播放素材，请重新点击导出。';
 const STALLED = '素材播放停滞，请保持页面可见后重试。';
 /** In seconds: how far the recording may be ahead of a clip that stalls, and a clip ahead of the recording. */
-const MOST_LEAD_SECONDS = 0.05;
-const MOST_CLIP_LEAD_SECONDS = 0.1;
+const MAX_LEAD_SECONDS = 0.05;
+const MAX_CLIP_LEAD_SECONDS = 0.1;
 /** A clip has stalled after this many milliseconds. Its time moves in steps, which take up to 93 ms on a busy machine. */
 const CLIP_STALLED_MS = 110;
 /** Seconds by which cuts may make the whole recording longer. Beyond that, a segment loses its last frames. */
-const MOST_EXTRA_SECONDS = 0.1;
+const MAX_EXTRA_SECONDS = 0.1;
 /** For this many seconds of a clip, its delay against the recording counts as constant. */
 const STEADY_DELAY_SECONDS = 0.5;
 /** Seconds by which a clip may end before its segment. */
-const MOST_MISSING_SECONDS = 0.15;
+const MAX_MISSING_SECONDS = 0.15;
 
 export class CaptureClock {
   /** Seconds that were recorded only because a recorder can't be paused before it has really begun. */
@@ -145,9 +145,9 @@ export class Recording {
 
       /** The recording and the clip wait for each other. Frames may be lost, but the length and the sync stay right. */
       const keepTogether = (lead: number, stands: boolean) => {
-        if (lead <= MOST_LEAD_SECONDS) this.run(content, true);
+        if (lead <= MAX_LEAD_SECONDS) this.run(content, true);
         else if (stands) this.run(content, false);
-        if (lead < -MOST_CLIP_LEAD_SECONDS && !clipWaits) {
+        if (lead < -MAX_CLIP_LEAD_SECONDS && !clipWaits) {
           clipWaits = true;
           video.pause();
         } else if (lead >= 0 && clipWaits) {
@@ -162,7 +162,7 @@ export class Recording {
         const now = performance.now();
         const recorded = clock.activeCaptureTime() - clockStart;
         const left = until + late - clock.episodeTime();
-        if (video.ended && !standsAtEnd && cameTo(now) < end - MOST_MISSING_SECONDS) {
+        if (video.ended && !standsAtEnd && cameTo(now) < end - MAX_MISSING_SECONDS) {
           reject(new Failure('素材提前结束，无法完整导出所选片段。'));
         } else if (video.ended || video.currentTime >= end) {
           // Keep the last picture until the time of the segment is over.
@@ -170,18 +170,18 @@ export class Recording {
           video.pause();
           this.run(content, true);
           if (left <= 0) resolve();
-        } else if (left <= -MOST_EXTRA_SECONDS && recorded >= (end - start) / 2) {
+        } else if (left <= -MAX_EXTRA_SECONDS && recorded >= (end - start) / 2) {
           resolve();
         } else {
           if (video.currentTime - progress.time > EPSILON) progress = { time: video.currentTime, at: now };
           const lead = recorded - (video.currentTime - start);
           if (this.hasBegun) keepTogether(lead - late, now - progress.at > CLIP_STALLED_MS);
-          else late = Math.max(0, lead - MOST_LEAD_SECONDS);
+          else late = Math.max(0, lead - MAX_LEAD_SECONDS);
         }
       };
     });
     const extra = clock.episodeTime() - until;
-    if (isOpening && extra > MOST_EXTRA_SECONDS) clock.lead = extra;
+    if (isOpening && extra > MAX_EXTRA_SECONDS) clock.lead = extra;
   }
 
   async flashBlack(seconds: number, content: PhaseContent): Promise<void> {

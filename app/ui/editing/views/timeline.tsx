@@ -9,7 +9,7 @@ import { type PageProps, Slider, useRedrawOnPosition } from './parts.tsx';
 import { useStill } from './stills.ts';
 
 const RULER_STEPS = [1, 2, 5, 10, 15, 30, 60, 120, 300, 600, 1800, 3600];
-const MOST_MARKS = 10;
+const MAX_MARKS = 10;
 
 /** The index of the episode at a project time. The end of the project belongs to the last episode. */
 export const episodeAt = (episodes: readonly Episode[], time: number): number =>
@@ -18,7 +18,7 @@ export const episodeAt = (episodes: readonly Episode[], time: number): number =>
 const span = (of: { timelineStart: number; timelineEnd: number }) => ({ '--from': of.timelineStart, '--to': of.timelineEnd });
 
 function Ruler({ total }: { total: number }): VNode {
-  const step = RULER_STEPS.find(seconds => total / seconds <= MOST_MARKS) ?? total / MOST_MARKS;
+  const step = RULER_STEPS.find(seconds => total / seconds <= MAX_MARKS) ?? total / MAX_MARKS;
   // Leave out a mark so near the end that its time wouldn't fit.
   const marks = Array.from({ length: Math.max(1, Math.ceil((total * 0.93) / step)) }, (_, index) => index * step);
   return (

@@ -32,7 +32,7 @@ export interface AutoEditProjectSnapshot extends EditingSnapshot {
   outputs: OutputRecord[];
 }
 
-const MOST_CLIPS = 1000;
+const MAX_CLIPS = 1000;
 /** Seconds by which a segment may end after its clip, because the clip's length is measured again here. */
 const END_TOLERANCE = 0.1;
 
@@ -90,7 +90,7 @@ export function createSnapshots({ shell, form, review, preview, sounds, outputs 
   async function restoreProjectSnapshot(snapshot: AutoEditProjectSnapshot): Promise<void> {
     const isOwn = snapshot?.owner === owner() && snapshot.projectId === projectId && snapshot.episodeId === episodeId;
     if (shell.locked() || state.ended || !isOwn) throw new Failure('剪辑快照不属于当前项目，或剪辑区正在处理');
-    if (!Array.isArray(snapshot.clips) || snapshot.clips.length > MOST_CLIPS) throw new Failure('剪辑快照素材无效');
+    if (!Array.isArray(snapshot.clips) || snapshot.clips.length > MAX_CLIPS) throw new Failure('剪辑快照素材无效');
 
     await shell.withJob('import', async job => {
       const clips = await stagedClips(snapshot, job);

@@ -8,8 +8,8 @@ import { desktop } from '../desktop.ts';
 import { exportJianying, type JianyingResult, type JianyingVideo, videoInfo } from './jianying-export.ts';
 
 const READ_MS = 180_000;
-const MOST_VIDEOS = 200;
-const MOST_BYTES = 8 * 1024 ** 3;
+const MAX_VIDEOS = 200;
+const MAX_BYTES = 8 * 1024 ** 3;
 const EXTENSIONS = new Map([
   ['video/webm', '.webm'],
   ['video/quicktime', '.mov'],
@@ -42,7 +42,7 @@ interface ArchivedShot {
 }
 
 const assetPath = (id: string) => `/api/library/assets/${encodeURIComponent(id)}`;
-const isVideo = ({ size, type }: Blob) => size > 0 && size <= MOST_BYTES && type.startsWith('video/');
+const isVideo = ({ size, type }: Blob) => size > 0 && size <= MAX_BYTES && type.startsWith('video/');
 const labelOf = ({ workNo, taskNo, name }: SavedVideo) => String(workNo || taskNo || name || '视频');
 
 /** Reads for one account. `refused` gives the message for a reply that isn't OK. */
@@ -107,7 +107,7 @@ export async function exportSavedVideos({
   signal,
   status,
 }: SavedVideosExport): Promise<JianyingResult | undefined> {
-  if (!items.length || items.length > MOST_VIDEOS) throw new Failure('每次请选择 1–200 个视频导入剪映。');
+  if (!items.length || items.length > MAX_VIDEOS) throw new Failure('每次请选择 1–200 个视频导入剪映。');
   const missing = items.find(item => item.kind !== 'video' || item.fileState !== 'saved' || item.localSaved !== true);
   if (missing) throw new Failure(`「${labelOf(missing)}」本地文件不可用，请取消勾选或恢复文件后再导入。`);
   const read = readerFor(owner, signal, code => `本地视频读取失败（${code}），请刷新列表后重试。`);

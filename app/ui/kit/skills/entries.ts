@@ -44,9 +44,9 @@ export function packageOf({ skillPackage, prompt = '' }: SkillEntry): { skillPac
   return { skillPackage: { ...skillPackage, files }, lost: skillPackage.files.filter(isLost).map(({ path }) => path) };
 }
 
-const MOST_NAMED = 12;
+const MAX_NAMED = 12;
 export const namesOf = (paths: readonly string[]): string =>
-  paths.slice(0, MOST_NAMED).join('、') + (paths.length > MOST_NAMED ? ` 等 ${paths.length} 个` : '');
+  paths.slice(0, MAX_NAMED).join('、') + (paths.length > MAX_NAMED ? ` 等 ${paths.length} 个` : '');
 
 /** Older versions stored this text in place of a Skill that the service keeps. */
 export const skillReference = (id: string, version: number): string => `【本站Skill:${id}:${version}】`;

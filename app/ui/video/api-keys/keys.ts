@@ -27,7 +27,7 @@ export interface ApiKey {
 type KeyChange = { name: string } | { enabled: boolean } | { quotaLimit: number | null; quotaRevision: unknown };
 
 const KEYS_PATH = '/api/user/api-key';
-const MOST_QUOTA = 1_000_000_000;
+const MAX_QUOTA = 1_000_000_000;
 
 const amountOf = (value: unknown): number | null => (value === null || value === undefined ? null : Number(value));
 
@@ -53,7 +53,7 @@ function recordsIn({ apiKeys, apiKey }: JsonObject): JsonObject[] {
 export function parseQuota(typed: string): number | null | undefined {
   const text = typed.trim();
   if (!text) return null;
-  return /^\d+(?:\.\d{1,6})?$/.test(text) && Number(text) <= MOST_QUOTA ? Number(text) : undefined;
+  return /^\d+(?:\.\d{1,6})?$/.test(text) && Number(text) <= MAX_QUOTA ? Number(text) : undefined;
 }
 
 /** The storage name of the keys' values: one for each service and account, empty while nobody is signed in. */

@@ -21,7 +21,7 @@ import { assetDbGetAll, assetDbPut, assetMsg, type Guard, releaseFile, runAssetM
 import { seedAssetThumbnail } from './thumbnails.ts';
 
 const LARGEST_VIDEO = 48 * 1024 * 1024;
-const MOST_AT_ONCE = 3;
+const MAX_AT_ONCE = 3;
 const LONGEST_ERROR = 240;
 const FILES_IN_TOOLTIP = 4;
 
@@ -139,7 +139,7 @@ export async function uploadAssetBatch(files: readonly File[], options: BatchOpt
       tellProgress(report);
     }
   };
-  const workers = Array.from({ length: Math.min(Math.max(1, concurrency), MOST_AT_ONCE, total) }, worker);
+  const workers = Array.from({ length: Math.min(Math.max(1, concurrency), MAX_AT_ONCE, total) }, worker);
   const ends = await Promise.allSettled(workers);
   guard();
   for (const end of ends) if (end.status === 'rejected') throw end.reason;

@@ -17,7 +17,7 @@ import { recognizeBatchWithAI } from './splitting/ai-split.ts';
 import { BatchApiPicker } from './splitting/api-picker.ts';
 import { manualBatchPrompts } from './splitting/by-markers.ts';
 import { splitBatchPrompts } from './splitting/by-structure.ts';
-import { MOST_CHARACTERS, type SplitResult } from './splitting/document.ts';
+import { MAX_CHARACTERS, type SplitResult } from './splitting/document.ts';
 
 type MarkerRules = Pick<BatchRecord, 'startMarker' | 'endMarker' | 'markerPosition'>;
 
@@ -26,7 +26,7 @@ const isJson = (file: File) => /\.json$/i.test(file.name);
 
 async function readPromptFile(file: File): Promise<{ name: string; text: string }> {
   const asText = isJson(file) ? new File([file], `${file.name}.txt`) : file;
-  return { name: file.name, text: await readScriptFile(asText, { maxCharacters: MOST_CHARACTERS }) };
+  return { name: file.name, text: await readScriptFile(asText, { maxCharacters: MAX_CHARACTERS }) };
 }
 
 function shotsOfJsonFile({ name, text }: { name: string; text: string }): SplitResult['shots'] {
@@ -89,7 +89,7 @@ export class BatchSource {
       for (const file of files) read.push(await readPromptFile(file));
       if (!isWanted()) return;
       const source = read.map(({ text }) => text).join('\n\n---\n\n');
-      if (source.length > MOST_CHARACTERS) throw new Failure('每批提示词最多 50 万字');
+      if (source.length > MAX_CHARACTERS) throw new Failure('每批提示词最多 50 万字');
       const structured = files.every(isJson) ? newShots(read.flatMap(shotsOfJsonFile)) : undefined;
       if (structured) await session.reloadAssets(isWanted);
       if (!isWanted()) return;

@@ -18,9 +18,9 @@ import { framesAreShown } from './on-screen.ts';
 import { type BatchRecord, type BatchShot, emptyBatchDraft, hasContent } from './records/batch.ts';
 import { archiveBatch, stopOtherBatches } from './records/store.ts';
 import type { BatchSession } from './session.ts';
-import { MOST_CHARACTERS } from './splitting/document.ts';
+import { MAX_CHARACTERS } from './splitting/document.ts';
 
-const MOST_SHOTS = 2_000;
+const MAX_SHOTS = 2_000;
 const LONGEST_SHOT = 10_000;
 const LONGEST_TITLE = 160;
 const LONGEST_ROLE = 100;
@@ -34,9 +34,9 @@ function checkPayload(value: unknown): asserts value is StudioBatchPayload {
   }
   const isShot = (shot: unknown): shot is StudioBatchShot =>
     isObject(shot) && isFilled(shot.text, LONGEST_SHOT) && typeof shot.title === 'string' && Array.isArray(shot.selection);
-  if (!Array.isArray(shots) || !shots.length || shots.length > MOST_SHOTS || !shots.every(isShot))
+  if (!Array.isArray(shots) || !shots.length || shots.length > MAX_SHOTS || !shots.every(isShot))
     throw new Failure('剧本分镜格式无效');
-  if (shots.reduce((sum, { text }) => sum + text.length, 0) > MOST_CHARACTERS) throw new Failure('分镜超过 50 万字，请按集导入');
+  if (shots.reduce((sum, { text }) => sum + text.length, 0) > MAX_CHARACTERS) throw new Failure('分镜超过 50 万字，请按集导入');
 }
 
 function shotOf({ title, text, styleRef, selection, automatic }: StudioBatchShot, library: Library): BatchShot {

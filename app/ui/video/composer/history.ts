@@ -20,7 +20,7 @@ export interface EditHistory {
   calm(): Promise<void>;
 }
 
-const MOST_STEPS = 200;
+const MAX_STEPS = 200;
 const NEW_STEP_AFTER_MS = 1_000;
 
 const lengthOf = (node: Node) => (node instanceof CharacterData ? node.length : node.childNodes.length);
@@ -76,7 +76,7 @@ export function keepHistory(root: HTMLElement, changed: () => void = () => {}): 
       last.after = after;
     } else {
       undoable.push({ changes: dropLaterTextChanges(changes), before: caret, after });
-      if (undoable.length > MOST_STEPS) undoable.shift();
+      if (undoable.length > MAX_STEPS) undoable.shift();
     }
     redoable.length = 0;
     lastInput = input;

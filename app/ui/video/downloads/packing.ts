@@ -27,7 +27,7 @@ export interface Packed {
 }
 
 const KB = 1024;
-const MOST_BYTES = KB ** 3;
+const MAX_BYTES = KB ** 3;
 const TOO_LARGE = 'package_size_limit';
 const FAILURE_LIST = '下载失败记录.txt';
 
@@ -71,9 +71,9 @@ const packing = ({ loaded, total, index, count }: ZipProgress): PackageProgress 
 /** Returns null if the user cancelled saving the package. */
 export async function packVideos(videos: readonly DownloadItem[], page: PackingPage): Promise<Packed | null> {
   const names = uniqueZipNames(videos.map(video => video.filename));
-  assertZipFits([...names, FAILURE_LIST], MOST_BYTES, '打包内容过大，请分批选择视频下载');
+  assertZipFits([...names, FAILURE_LIST], MAX_BYTES, '打包内容过大，请分批选择视频下载');
   const skipped: Skipped[] = [];
-  let room = MOST_BYTES;
+  let room = MAX_BYTES;
   let kept = 0;
   let file: GrowingFile | undefined;
   let zip: PackageFile | undefined;

@@ -5,7 +5,7 @@ import { base64ToBytesClient, isImageFile } from './kinds.ts';
 /** A file with its path inside the dropped folder. */
 type DroppedFile = File & { relativePath?: string };
 
-const MOST_WEB_IMAGES = 20;
+const MAX_WEB_IMAGES = 20;
 
 export const pathOf = (file: DroppedFile): string => file.relativePath || file.webkitRelativePath || file.name;
 
@@ -87,7 +87,7 @@ export const imageSrcsFromHtml = (html: string): string[] =>
     .filter(address => isDataImage(address) || /^https?:\/\//i.test(address));
 
 async function webImages(addresses: readonly string[]): Promise<File[]> {
-  const reads = await Promise.allSettled(addresses.slice(0, MOST_WEB_IMAGES).map(imageUrlToUploadFile));
+  const reads = await Promise.allSettled(addresses.slice(0, MAX_WEB_IMAGES).map(imageUrlToUploadFile));
   return reads.flatMap(read => (read.status === 'fulfilled' ? [read.value] : []));
 }
 

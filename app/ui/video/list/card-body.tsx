@@ -37,7 +37,7 @@ export interface CardBodyProps {
   today: string;
 }
 
-const MOST_THUMBNAILS = 3;
+const MAX_THUMBNAILS = 3;
 
 /** Every value that a card shows. The card is redrawn only when one of them has changed. */
 export function shownValues({ task, number, status, around, resubmitted, group, today }: CardBodyProps): unknown[] {
@@ -56,7 +56,7 @@ export function shownValues({ task, number, status, around, resubmitted, group, 
     ...(around.downloads ? [taskManualDownloadRecord(task).state] : []),
     ...[modelDisplayName(options.model || options.modelId, options.modelName), options.video_aspect_ratio],
     ...[options.duration_ms, options.resolution],
-    ...task.images.slice(0, MOST_THUMBNAILS).flatMap(({ id, name, preview, url, src }) => [id, name, preview || url || src]),
+    ...task.images.slice(0, MAX_THUMBNAILS).flatMap(({ id, name, preview, url, src }) => [id, name, preview || url || src]),
   ];
 }
 
@@ -288,7 +288,7 @@ export function CardBody(props: CardBodyProps): VNode {
   return (
     <>
       <div class="from">
-        {task.images.slice(0, MOST_THUMBNAILS).map(image => (
+        {task.images.slice(0, MAX_THUMBNAILS).map(image => (
           <Thumbnail key={image.id} image={image} />
         ))}
       </div>

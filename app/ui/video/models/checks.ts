@@ -21,7 +21,7 @@ type Media = readonly ReferenceMediaItem[];
 
 const DEFAULT_DURATIONS = [5, 10, 15];
 export const DEFAULT_MODEL_RESOLUTION = '720p';
-const MOST_RATIOS = 30;
+const MAX_RATIOS = 30;
 const RATIO = /^(?:auto|adaptive|[1-9]\d{0,2}:[1-9]\d{0,2})$/;
 const STANDARD_RESOLUTION = /^(?:\d{3,5}p|\d{1,2}k)$/i;
 /** States in which a model can't be used, whatever else is known about it. */
@@ -97,7 +97,7 @@ export function modelUnitPriceFor(model: string): number {
 
 const validRatios = (value: unknown): string[] =>
   Array.isArray(value) &&
-  value.length <= MOST_RATIOS &&
+  value.length <= MAX_RATIOS &&
   value.every((ratio): ratio is string => typeof ratio === 'string' && RATIO.test(ratio))
     ? value
     : [];

@@ -37,7 +37,7 @@ import {
 
 const SLOW_RECEIPT_MS = 4_000;
 const UNBOUNDED_WAIT_MS = 1_000;
-const MOST_CAPACITY_RETRIES = 6;
+const MAX_CAPACITY_RETRIES = 6;
 /** With these codes the cloud refuses a task before accepting it, so the same key may be sent again. */
 const CAPACITY_CODES = new Set([
   'submission_capacity',
@@ -340,7 +340,7 @@ function isCapacityError(error: unknown): boolean {
 export function deferCapacitySubmission(task: VideoTaskRecord, error: unknown): boolean {
   if (!isCapacityError(error)) return false;
   const { retryAfterMs } = factsOf(error);
-  const count = Math.min(MOST_CAPACITY_RETRIES, (task.capacityRetries ?? 0) + 1);
+  const count = Math.min(MAX_CAPACITY_RETRIES, (task.capacityRetries ?? 0) + 1);
   // The random part keeps pages that were refused together from trying again at the same moment.
   const wait = Math.max(retryAfterMs || 5_000, backOff.capacity(count)) + Math.floor(Math.random() * 2_000);
   submissionQueue.set({ submissionCapacityUntil: Date.now() + Math.max(capacityWaitMs(), wait) });

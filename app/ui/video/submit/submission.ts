@@ -36,7 +36,7 @@ import { prepareAutomationTask } from './batch/references.ts';
 import { prepareTaskReferenceMedia } from './references.ts';
 
 const RECEIPT_MS = 180_000;
-const MOST_RECORDS = 200;
+const MAX_RECORDS = 200;
 const CHAT_ENDPOINT = '/v1/chat/completions';
 
 type Reply = Record<string, unknown>;
@@ -325,6 +325,6 @@ export function recordTaskRequest(task: VideoTaskRecord, data: { failure?: objec
     };
     const key = taskRecordsStorageKey();
     const known: unknown = JSON.parse(DaveduTaskRecordStore.get(key) || '[]');
-    DaveduTaskRecordStore.set(key, JSON.stringify([record, ...(Array.isArray(known) ? known : [])].slice(0, MOST_RECORDS)));
+    DaveduTaskRecordStore.set(key, JSON.stringify([record, ...(Array.isArray(known) ? known : [])].slice(0, MAX_RECORDS)));
   } catch {}
 }

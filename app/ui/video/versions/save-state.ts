@@ -19,7 +19,7 @@ const NUMBERS_AT_ONCE = 200;
 export const READ_MS = 15_000;
 
 /** How many reads look for a finished video that the desktop doesn't know: its project may never have been on this computer. */
-const MOST_LOOKS = 12;
+const MAX_LOOKS = 12;
 
 export const RESULTS = '/api/desktop-local/project-results';
 
@@ -153,7 +153,7 @@ const UNDER_WAY = new Set(['waiting', 'queued', 'saving', 'error', 'upscale_wait
 const isSaving = (task: VideoTaskRecord): boolean =>
   task.localResult?.state
     ? task.status === 'succeed' && UNDER_WAY.has(task.localResult.state)
-    : isFinished(task) && (looks.get(task) ?? 0) < MOST_LOOKS;
+    : isFinished(task) && (looks.get(task) ?? 0) < MAX_LOOKS;
 
 const isListShown = (): boolean => (document.body.dataset.studioView ?? 'generate') === 'generate';
 

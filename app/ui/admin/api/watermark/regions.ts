@@ -15,7 +15,7 @@ export interface FrameSize {
 export const MAIN_ASPECTS = ['16:9', '9:16'];
 const USUAL_ASPECTS = ['1:1', '4:3', '3:4', '3:2', '2:3', '7:3'];
 const EDGE_PIXELS = 2;
-const LEAST_PIXELS = 4;
+const MIN_PIXELS = 4;
 
 const divisor = (one: number, other: number): number => (other ? divisor(other, one % other) : one);
 export const aspectOf = ({ width, height }: FrameSize): string =>
@@ -88,7 +88,7 @@ export class Regions {
   }
 
   applyDrawn(region: Region, frame: FrameSize): void {
-    if (Math.min(region.w * frame.width, region.h * frame.height) < LEAST_PIXELS * 100)
+    if (Math.min(region.w * frame.width, region.h * frame.height) < MIN_PIXELS * 100)
       throw new Failure('范围太小，请拖出一个框圈住水印。');
     const rounded = mapped(region, value => Math.round(value * 100) / 100);
     this.apply(aspectOf(frame), rounded);

@@ -9,10 +9,10 @@ export const EPSILON = 0.0001;
 const LONGEST_SIDE = 960;
 /**
  * The longest time in seconds that one frame usually lasts. While the drawn frame is further than that from the wanted position,
- * it is checked again, up to `MOST_FRAME_CHECKS` times.
+ * it is checked again, up to `MAX_FRAME_CHECKS` times.
  */
 const LONGEST_FRAME_SECONDS = 0.2;
-export const MOST_FRAME_CHECKS = 30;
+export const MAX_FRAME_CHECKS = 30;
 
 export interface ClipMetadata {
   duration: number;
@@ -75,7 +75,7 @@ export async function seek(video: HTMLVideoElement, time: number, job: MediaJob)
   check(job);
   await moveTo(video, time, job);
   // Limited, because a clip may show one frame for seconds.
-  for (let looks = 0; looks < MOST_FRAME_CHECKS && !showsPosition(video) && !isCancelled(job); looks++) await pause(10);
+  for (let looks = 0; looks < MAX_FRAME_CHECKS && !showsPosition(video) && !isCancelled(job); looks++) await pause(10);
   check(job);
 }
 

@@ -9,8 +9,8 @@ import { readVideoRun } from '../../workflow/video-run-store.ts';
 import { captureLocalScriptDrafts, type LocalScriptDraftRecord } from './script-drafts.ts';
 
 const FORMAT = 'davedu-project-backup';
-const MOST_EPISODES = 100;
-const MOST_JOBS = 200;
+const MAX_EPISODES = 100;
+const MAX_JOBS = 200;
 const MEDIA_NOTE =
   '包含本地剧本与提取进度、资产关联、生成参数、队列与已保存剪辑方案。云端素材按原账号及项目读取；手动导入的本地视频、配乐、音效与未保存成片请另行备份。';
 
@@ -122,7 +122,7 @@ export function itemsOf(list: unknown, message: string, most: number, least = 0)
 function validateSeries(value: unknown, project: string): Series {
   const { episodes, active } = objectOf(value);
   const ids = new Set<unknown>();
-  const checked = itemsOf(episodes, '分集目录无效', MOST_EPISODES).map(({ id, name }) => {
+  const checked = itemsOf(episodes, '分集目录无效', MAX_EPISODES).map(({ id, name }) => {
     if (typeof id === 'string') productionScope(project, id);
     demand(typeof id === 'string' && id && !ids.has(id) && typeof name === 'string', '分集编号重复或无效');
     ids.add(id);
@@ -133,7 +133,7 @@ function validateSeries(value: unknown, project: string): Series {
 }
 
 function validateDrafts(drafts: unknown, unused: Set<unknown>): void {
-  for (const { key, value } of itemsOf(drafts, '本地资产草稿备份无效', MOST_EPISODES + 1)) {
+  for (const { key, value } of itemsOf(drafts, '本地资产草稿备份无效', MAX_EPISODES + 1)) {
     const isDraft = isObject(value) && value.version === 1 && typeof value.text === 'string' && Array.isArray(value.assets);
     demand(unused.delete(key) && isDraft, '本地资产草稿归属或内容无效');
   }
@@ -161,7 +161,7 @@ function validateRuns(runs: unknown, owner: string, project: string, series: Ser
     const key = recordKeys.workflowVideo(owner, productionScope(project, episodeId));
     const belongs = found.owner === owner && found.projectId === project && (found.episodeId || '') === episodeId;
     demand(belongs && found.key === key, '视频队列归属无效');
-    itemsOf(found.jobs, '视频队列归属无效', MOST_JOBS);
+    itemsOf(found.jobs, '视频队列归属无效', MAX_JOBS);
   }
 }
 

@@ -5,7 +5,7 @@ import { sha256 } from '../../../../rules/bytes.ts';
 import { parseJson, objectOf, own, stringOf } from '../../../../rules/records.ts';
 import type { PackageMetadata } from '../package-cache.ts';
 import { demand, itemsOf, type ProjectBackup, validateBackup } from './backup.ts';
-import { MOST_ENTRIES, type ProjectPackage, validatePackageMedia } from './package-media.ts';
+import { MAX_ENTRIES, type ProjectPackage, validatePackageMedia } from './package-media.ts';
 
 const MAGIC = 'DAVEDU03';
 const FORMAT = 'davedu-project-package';
@@ -27,7 +27,7 @@ export async function encodeProjectPackage(
   progress: Progress = () => {},
 ): Promise<Blob> {
   // Check this now: otherwise the package would be written, but refused when the user needs it.
-  demand(files.length <= MOST_ENTRIES, '媒体目录无效');
+  demand(files.length <= MAX_ENTRIES, '媒体目录无效');
   const entries = [];
   let offset = 0;
   for (const { name, blob } of files) {
@@ -70,7 +70,7 @@ export async function decodeProjectPackage(
   const header = objectOf(parseJson(await file.slice(PREFIX_SIZE, start).text(), damagedHeader));
   demand(header.version === 3 && header.format === FORMAT, '项目包版本不受支持');
   const backup = validateBackup(header.backup, owner, project);
-  const entries = itemsOf(header.entries, '媒体目录无效', MOST_ENTRIES);
+  const entries = itemsOf(header.entries, '媒体目录无效', MAX_ENTRIES);
   const damaged = '项目包媒体目录损坏或重复';
   const files: Record<string, Blob> = {};
   let at = start;

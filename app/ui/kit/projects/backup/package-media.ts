@@ -6,8 +6,8 @@ import type { PackageMetadata } from '../package-cache.ts';
 import { demand, itemsOf, type ProjectBackup, validateBackup } from './backup.ts';
 import { SOUNDS } from './editors.ts';
 
-export const MOST_ENTRIES = 20_000;
-const MOST_CLIPS = 1000;
+export const MAX_ENTRIES = 20_000;
+const MAX_CLIPS = 1000;
 const LONGEST_ID = 120;
 const LONGEST_PROMPT = 20_000;
 
@@ -27,7 +27,7 @@ export function validatePackageMedia(value: unknown, owner: string, project: str
   const { backup: given, metadata, files } = objectOf(value);
   const backup = validateBackup(given, owner, project);
   demand(isObject(metadata) && isObject(files), '项目包媒体资料无效');
-  const list = (items: unknown) => itemsOf(items ?? [], '项目包媒体目录无效', MOST_ENTRIES);
+  const list = (items: unknown) => itemsOf(items ?? [], '项目包媒体目录无效', MAX_ENTRIES);
   const claimed = new Set<unknown>();
   const claim = (identity: unknown) => {
     demand(!claimed.has(identity), '项目包媒体编号重复');
@@ -65,8 +65,8 @@ export function validatePackageMedia(value: unknown, owner: string, project: str
     const episode = editor.episodeId ?? '';
     const isKnown = backup.runs.some(({ episodeId }) => episodeId === episode);
     demand(editor.owner === owner && editor.projectId === project && isKnown, invalid);
-    const clips = itemsOf(editor.clips, invalid, MOST_CLIPS);
-    const outputs = itemsOf(editor.outputs ?? [], invalid, MOST_CLIPS);
+    const clips = itemsOf(editor.clips, invalid, MAX_CLIPS);
+    const outputs = itemsOf(editor.outputs ?? [], invalid, MAX_CLIPS);
     claim(`episode:${episode}`);
     const ids = new Set<unknown>();
     for (const { id, fileEntry } of clips) {

@@ -47,9 +47,9 @@ export interface LabPart extends MatchResult<LabAsset> {
   declined: Set<string>;
 }
 
-const MOST_ASSETS = 500;
-const MOST_FILE_BYTES = 500_000;
-const MOST_CHARACTERS = 100_000;
+const MAX_ASSETS = 500;
+const MAX_FILE_BYTES = 500_000;
+const MAX_CHARACTERS = 100_000;
 const MARKERS = { start: '片段', end: '结束' };
 const SAMPLE_PROMPT = [
   '片段1\n林川走进竹林，拔出青霜剑。\n结束',
@@ -125,7 +125,7 @@ export class ReferenceMatchLab {
   }
 
   addFiles(files: readonly File[]): void {
-    if (this.input.assets.length + files.length > MOST_ASSETS) {
+    if (this.input.assets.length + files.length > MAX_ASSETS) {
       this.say('测试素材最多 500 张，请先移除部分素材。');
       return;
     }
@@ -135,7 +135,7 @@ export class ReferenceMatchLab {
 
   async importText(file: File): Promise<void> {
     this.reading = file;
-    if (file.size > MOST_FILE_BYTES) return this.say('测试 TXT 请小于 500 KB。');
+    if (file.size > MAX_FILE_BYTES) return this.say('测试 TXT 请小于 500 KB。');
     try {
       const prompt = decodeText(new Uint8Array(await file.arrayBuffer()));
       if (this.reading === file) this.change({ prompt });
@@ -158,7 +158,7 @@ export class ReferenceMatchLab {
     const { split, start, end, assets } = this.input;
     const prompt = this.input.prompt.trim();
     if (!prompt) throw new Failure('请先粘贴提示词或载入示例。');
-    if (prompt.length > MOST_CHARACTERS) throw new Failure('本次测试请使用 10 万字以内的提示词。');
+    if (prompt.length > MAX_CHARACTERS) throw new Failure('本次测试请使用 10 万字以内的提示词。');
     if (!assets.length) throw new Failure('请先选择测试图片或载入示例。');
     try {
       return split === 'whole' ? [prompt] : manualBatchPrompts(prompt, start, end).shots.map(({ text }) => text);

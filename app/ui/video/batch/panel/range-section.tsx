@@ -17,7 +17,7 @@ interface Props {
 
 const LONGEST_TITLE = 36;
 /** With more shots than this the strip has no room for a gap between them. */
-const MOST_WITH_GAPS = 60;
+const MAX_WITH_GAPS = 60;
 /**
  * A longer list gets all its options only when the user clicks or focuses it: the browser measures every option each time it lays
  * out the list.
@@ -87,7 +87,7 @@ export function RangeSection({ standing, session }: Props): VNode {
         </p>
       </div>
       <div
-        class={shots.length > 1 && shots.length <= MOST_WITH_GAPS ? 'batch-strip gaps' : 'batch-strip'}
+        class={shots.length > 1 && shots.length <= MAX_WITH_GAPS ? 'batch-strip gaps' : 'batch-strip'}
         aria-hidden="true"
         style={{ '--from': rangeError ? 1 : from, '--to': rangeError ? 0 : to, '--of': Math.max(1, shots.length) }}
       />

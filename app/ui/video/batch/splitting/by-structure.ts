@@ -4,7 +4,7 @@ import { objectOf } from '../../../../rules/records.ts';
 import {
   HEADING_NUMBER,
   HEADING_START,
-  MOST_CHARACTERS,
+  MAX_CHARACTERS,
   normalizeDocument,
   type SplitResult,
   type SplitShot,
@@ -74,7 +74,7 @@ function split(document: string): SplitResult {
 export function splitBatchPrompts(input: string, mode = 'auto'): SplitResult {
   const document = normalizeDocument(input);
   if (!document) throw new Failure('请上传或粘贴提示词');
-  if (document.length > MOST_CHARACTERS) throw new Failure('提示词超过 50 万字，请分批导入');
+  if (document.length > MAX_CHARACTERS) throw new Failure('提示词超过 50 万字，请分批导入');
   if (mode === 'whole') return { shots: [{ title: '分镜 1', text: document }], note: '' };
   const result = split(document);
   if (!result.shots.length) throw new Failure('没有识别到可导入的分镜');

@@ -11,7 +11,7 @@ export interface SplitResult {
   note: string;
 }
 
-export const MOST_CHARACTERS = 500_000;
+export const MAX_CHARACTERS = 500_000;
 export const LONGEST_TITLE = 120;
 
 /** Parts of regular expressions: the beginning of a heading line, and the numbers in a heading. */

@@ -10,14 +10,14 @@ import { wayToCloud } from './obstacles.ts';
 
 export const AUTOMATION_SPACING_MS = 2_000;
 const LOOK_MS = 250;
-const MOST_AT_ONCE = 10;
+const MAX_AT_ONCE = 10;
 const NEVER = Number.POSITIVE_INFINITY;
 
 /** Tasks with these statuses don't count as running, and don't keep a batch from being over. */
 export const FINAL_STATUSES: ReadonlySet<string> = new Set(['succeed', 'failed', 'submit_failed', 'cancelled']);
 
 export const queueConcurrency = (unset: number): number =>
-  Math.min(MOST_AT_ONCE, Math.max(1, Math.floor(submissionQueue.legacyTaskQueue.concurrency || unset)));
+  Math.min(MAX_AT_ONCE, Math.max(1, Math.floor(submissionQueue.legacyTaskQueue.concurrency || unset)));
 
 /** A task with an unknown outcome counts too: the cloud may have accepted it. */
 export const automationActiveTaskCount = (): number =>
@@ -45,7 +45,7 @@ export function automationSubmissionDelay(task: VideoTaskRecord): number {
   if (!task.automationReferences) return 0;
   const isFree = batchIdOf(task)
     ? !wayToCloud.obstacle && window.DaveduBatchRunner?.canSubmit(task) && !followsUnsentShot(task)
-    : automationActiveTaskCount() < queueConcurrency(MOST_AT_ONCE);
+    : automationActiveTaskCount() < queueConcurrency(MAX_AT_ONCE);
   return isFree ? leftOfSpacing(submissionQueue.legacyTaskQueue.nextSubmissionAt) : NEVER;
 }
 
