@@ -114,12 +114,12 @@ async function describe(
 }
 
 /** The project's name, also for its folder. Fails for a removed project, unless it still awaits the video that is being saved. */
-async function projectName(library: MediaLibrary, owner: string, catalog: Catalog, projectId: string, step: CommitOptions) {
+async function projectName(library: MediaLibrary, owner: string, catalog: Catalog, projectId: string, options: CommitOptions) {
   const entry = own(catalog.projects, projectKey(projectId));
   if (!projectId) return entry?.name ?? '未分类素材';
   if (!validId(projectId)) throw refused('项目编号无效');
   let project = await library.getProject?.(owner, projectId);
-  const { staged } = step;
+  const { staged } = options;
   if (!project && staged?.sourceTaskId && staged.owner === owner)
     project = await library.getResultProject?.(owner, projectId, staged.sourceTaskId);
   library.assertOwner(owner);
@@ -127,7 +127,7 @@ async function projectName(library: MediaLibrary, owner: string, catalog: Catalo
     const { removed } = objectOf(await jsonFile<unknown>(library.projectsPath(owner), {}));
     if (Array.isArray(removed) && removed.includes(projectId)) throw refused('项目已删除，请重新选择项目', 404);
   }
-  const name = entry?.name ?? project?.name ?? step.projectHint?.name;
+  const name = entry?.name ?? project?.name ?? options.projectHint?.name;
   if (name === undefined) throw refused('项目不存在或不属于当前账号', 404);
   return name;
 }
@@ -177,7 +177,7 @@ export async function save(
   owner: string,
   input: AssetInput,
   old: LibraryAsset | null | undefined,
-  step: CommitOptions = {},
+  options: CommitOptions = {},
 ): Promise<SavedAsset | Prepared> {
   library.assertOwner(owner);
   const catalog = await library.catalog(owner);
@@ -195,17 +195,17 @@ export async function save(
   const { kind, name, prompt, skillPackage } = await describe(library, owner, id, input, previous);
   const projectId = stringOf(input.projectId ?? previous?.projectId);
   const known = recordText(own(catalog.projects, projectKey(projectId)) ?? null);
-  const called = await projectName(library, owner, catalog, projectId, step);
+  const called = await projectName(library, owner, catalog, projectId, options);
   const project = await ensureProjectFolders(library, owner, catalog, projectId, called);
 
   const media = isDataUrl(input.dataUrl) || !previous || input.replaceMedia === true;
-  if (step.prepare && kind !== 'prompt' && media) {
+  if (options.prepare && kind !== 'prompt' && media) {
     if (recordText(project) !== known) await library.writeCatalog(owner, catalog);
     return { prepared: true, project, kind, root: library.root };
   }
 
   const version = (previous?.version ?? (Number(input._cloudVersion) || 0)) + 1;
-  const placed = step.staged && (await place(library, owner, project, { id, name, version, projectId }, step.staged));
+  const placed = options.staged && (await place(library, owner, project, { id, name, version, projectId }, options.staged));
   try {
     const file: FileFields = placed?.fields ?? {
       relative: previous?.relative ?? '',
@@ -258,7 +258,7 @@ export async function save(
   } catch (error) {
     // Without a record, nobody would ever find this file again.
     if (placed) await rm(placed.path, { force: true }).catch(() => {});
-    if (step.staged?.sourceTaskId && error instanceof Error) Object.assign(error, { saveStage: 'record_result' });
+    if (options.staged?.sourceTaskId && error instanceof Error) Object.assign(error, { saveStage: 'record_result' });
     throw error;
   }
 }

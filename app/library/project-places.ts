@@ -33,14 +33,14 @@ interface Marked {
   marker: unknown;
 }
 
-const look = async (folder: string): Promise<Marked> => {
+const readMarker = async (folder: string): Promise<Marked> => {
   const marker = await readRecord<unknown>(join(folder, MARKER_NAME), undefined).catch(() => null);
   return { folder, marker };
 };
 
 async function foldersIn(parent: string): Promise<Marked[]> {
   const entries = await readdir(parent, { withFileTypes: true }).catch(() => []);
-  return Promise.all(entries.filter(entry => entry.isDirectory()).map(entry => look(join(parent, entry.name))));
+  return Promise.all(entries.filter(entry => entry.isDirectory()).map(entry => readMarker(join(parent, entry.name))));
 }
 
 /**
@@ -61,9 +61,9 @@ export async function findProjectFolder(
   const parent = dirname(recorded);
   if (!(await folderExists(parent, seen))) return recorded;
   const isIts = ({ marker }: Marked) => objectOf(marker)['id'] === id && objectOf(marker)['owner'] === owner;
-  const there = await look(recorded);
+  const there = await readMarker(recorded);
   if (there.marker === null || isIts(there)) return recorded;
-  if (last && last !== recorded && isIts(await look(last))) return last;
+  if (last && last !== recorded && isIts(await readMarker(last))) return last;
   const found = (await once(seen, `beside ${parent}`, () => foldersIn(parent))).filter(isIts);
   if (found.length === 1) return found[0]!.folder;
   const { id: itsId = id } = objectOf(there.marker);

@@ -113,7 +113,7 @@ interface LocalProjectsOptions {
 export class LocalProjects {
   private readonly library: MediaLibrary;
   private readonly networkFetch: Fetch;
-  private readonly parsed = recordCache<ProjectRecords>();
+  private readonly cache = recordCache<ProjectRecords>();
 
   constructor({ library, networkFetch }: LocalProjectsOptions) {
     this.library = library;
@@ -139,7 +139,7 @@ export class LocalProjects {
   /** Returns the records for reading only. Never change them: all readers share them. */
   snapshot(owner: string): Promise<Readonly<ProjectRecords>> {
     const file = this.library.projectsPath(owner);
-    return this.step(owner, 'project_records_read', () => this.parsed(file, () => readRecords(file)));
+    return this.step(owner, 'project_records_read', () => this.cache(file, () => readRecords(file)));
   }
 
   /** Writes the records. If a project is named, its folder, files and catalog entry are written first. */
@@ -154,7 +154,7 @@ export class LocalProjects {
     const project = projectId === undefined ? undefined : own(data.projects, projectId);
     if (project) await writeProject(this.library, owner, project, own(data.documents, `${project.id}:draft`), location.parent);
     await this.step(owner, 'project_records_write', () => atomicJson(file, data));
-    await this.parsed.keep(file, data);
+    await this.cache.keep(file, data);
   }
 
   /** Call it inside the write queue, with the `file` and `data` that `read` returned there. */

@@ -14,7 +14,7 @@ const SLOW_MS = 1000;
 const ANSWERS = ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM'];
 const questions = new Map<string, { began: number; answer: Promise<boolean> }>();
 
-const silent = (cause?: unknown) =>
+const noAnswer = (cause?: unknown) =>
   new Failure('项目文件夹所在的磁盘没有响应，请确认它已连接后重试', { status: 503, code: 'ENODEV', cause });
 
 const threads = pool(2);
@@ -53,13 +53,13 @@ function ask(folder: string) {
   const began = performance.now();
   const age = () => performance.now() - began;
   const settle = (isThere: boolean) => {
-    if (age() > WAKING_MS) throw silent();
+    if (age() > WAKING_MS) throw noAnswer();
     return isThere;
   };
   const answer = askSystem(folder).then(
     () => settle(true),
     error => {
-      if (!ANSWERS.includes(error.code)) throw silent(error);
+      if (!ANSWERS.includes(error.code)) throw noAnswer(error);
       return settle(error.code !== 'ENOENT');
     },
   );
@@ -78,6 +78,6 @@ function ask(folder: string) {
 export function reach(folder: string, patienceMs = WAKING_MS): Promise<boolean> {
   const { began, answer } = questions.get(folder) ?? ask(folder);
   const totalMs = Math.max(0, began + patienceMs - performance.now());
-  const limit = deadline(undefined, { totalMs, total: silent });
+  const limit = deadline(undefined, { totalMs, total: noAnswer });
   return limit.wait(() => answer).finally(limit.close);
 }

@@ -60,9 +60,9 @@ async function commit(
   owner: string,
   input: AssetInput,
   old: LibraryAsset | null | undefined,
-  step: CommitOptions = {},
+  options: CommitOptions = {},
 ): Promise<SavedAsset> {
-  const saved = await save(library, owner, input, old, step);
+  const saved = await save(library, owner, input, old, options);
   if ('prepared' in saved) throw refused('没有可保存的文件');
   return saved;
 }

@@ -112,7 +112,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   private account?: { owner: string; root: string; folder: string };
   /** The paths of stored versions, for listings of thousands. A record is replaced, never changed, so its path stays right. */
   private readonly places = new WeakMap<StoredVersion, { base: string; assetId: string; path: string }>();
-  private readonly parsed = recordCache<LibraryCatalog<Asset>>();
+  private readonly cache = recordCache<LibraryCatalog<Asset>>();
   private readonly foundFolders = new Map<string, string>();
 
   constructor(options: StorageOptions) {
@@ -181,7 +181,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   /** Returns the catalog for reading only. Never change it. */
   snapshot(owner: string): Promise<Readonly<LibraryCatalog<Asset>>> {
     const file = this.indexPath(owner);
-    return this.parsed(file, () => readCatalog<Asset>(file));
+    return this.cache(file, () => readCatalog<Asset>(file));
   }
 
   async writeCatalog(owner: string, catalog: LibraryCatalog<Asset>): Promise<void> {
@@ -189,7 +189,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     const file = this.indexPath(owner);
     const written = copyOf(catalog);
     await writeBytes(file, catalogPieces(written));
-    await this.parsed.keep(file, written);
+    await this.cache.keep(file, written);
   }
 
   assertOwner(owner: string): void {

@@ -45,12 +45,6 @@ export function requireText(value: unknown, max: number, message: string): strin
   return value;
 }
 
-export function oneOf<T>(value: unknown, values: readonly T[], message: string): T {
-  const index = (values as readonly unknown[]).indexOf(value);
-  if (index < 0) throw new Failure(message);
-  return values[index] as T;
-}
-
 export function requireUniqueIds(list: readonly { id: string }[], max: number, message: string): void {
   const ids = new Set(list.map(item => item.id));
   if (ids.size !== list.length || !list.every(item => isId(item.id, max))) throw new Failure(message);

@@ -25,7 +25,7 @@ export async function openShell(launch: Launch, { title, settings, mayUnload }: 
   const resources = app.folder('resources');
   const session = createSession({ origin, title, icon: join(resources, 'icon.png') });
   let window: MainWindow | null = null;
-  const loopback = openProxy(launch.listener, { answer: session.answer, onForgotten: () => window?.introduceAgain() });
+  const loopback = openProxy(launch.listener, { answer: session.answer, onForgotten: () => window?.giveCredentialAgain() });
   const script = async (name: string) =>
     `{const desktopSettings=${JSON.stringify(settings)};${await readFile(join(resources, 'in-page', name), 'utf8')}}`;
   const [isolated, page] = await Promise.all([script('isolated.js'), script('page.js')]);

@@ -29,7 +29,7 @@ export interface WindowSource {
   parentTarget: string;
   loopback: LoopbackProxy;
   /** Makes the running browser open an empty private window. */
-  ask(browser: Browser, background: string): Promise<void>;
+  requestWindow(browser: Browser, background: string): Promise<void>;
   /**
    * Passes the next window that wasn't opened by a page to `take`, instead of closing it. The window is still stopped then. Call
    * this with null to stop waiting for a window.
@@ -43,7 +43,7 @@ async function openEmptyWindow(source: WindowSource, background: string): Promis
     return await new Promise((resolve, reject) => {
       late = setTimeout(() => reject(new Error('The browser opened no private window')), OPEN_MS);
       source.expect(resolve);
-      source.ask(source.browser, background).catch(reject);
+      source.requestWindow(source.browser, background).catch(reject);
     });
   } finally {
     clearTimeout(late);

@@ -12,11 +12,9 @@ import {
   writePreferences,
 } from './browser.ts';
 import { prepareLinkRemoval } from './links.ts';
+import { PRIVATE_PATHS } from './messages.ts';
 import type { LoopbackProxy } from './proxy.ts';
 import { firstPage } from './page.ts';
-
-/** An address of the cloud origin that the shell itself answers. */
-const INSTALL_PAGE = '/desktop/install';
 
 const digest = (data: Uint8Array | string) => createHash('sha256').update(data).digest();
 
@@ -83,9 +81,9 @@ export function openProfile(
       ({ product, userAgent: state.userAgent } = await browser.protocol.send('Browser.getVersion'));
       const page = await firstPage(browser, loopback);
       await page.send('Page.enable');
-      await page.firstLoad(origin + INSTALL_PAGE);
+      await page.firstLoad(origin + PRIVATE_PATHS.install);
       const manifestId = `${origin}/`;
-      await browser.protocol.send('PWA.install', { manifestId, installUrlOrBundleUrl: origin + INSTALL_PAGE });
+      await browser.protocol.send('PWA.install', { manifestId, installUrlOrBundleUrl: origin + PRIVATE_PATHS.install });
       await browser.protocol.send('PWA.changeAppUserSettings', { manifestId, displayMode: 'standalone' });
       state.installed = origin;
       state.failures = 0;

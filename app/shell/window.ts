@@ -45,8 +45,7 @@ interface Connection {
   minimised: MinimisedWatch;
   loaded: boolean;
   gone: boolean;
-  /** The browser is getting the credential again. */
-  introducing: boolean;
+  givingCredential: boolean;
 }
 
 /** A page that hangs doesn't answer `allowLeaving`, so a load waits no longer than this for the answer. */
@@ -104,7 +103,7 @@ export class MainWindow implements DesktopWindow {
       minimised: watchMinimised(browser, page, minimised => this.#tellMinimised(minimised)),
       loaded: false,
       gone: false,
-      introducing: false,
+      givingCredential: false,
     };
     this.#listen(connection);
     this.#responsive = true;
@@ -141,14 +140,17 @@ export class MainWindow implements DesktopWindow {
     clearTimeout(late);
   }
 
-  /** Opens a second window of this browser; `ask` tells the browser to open it. Only one can be opened at a time. */
-  async openPrivate(ask: WindowSource['ask'], options: PrivateWindowOptions): Promise<PrivateWindow> {
+  /** Opens a second window of this browser; `requestWindow` tells the browser to open it. Only one can be opened at a time. */
+  async openPrivate(requestWindow: WindowSource['requestWindow'], options: PrivateWindowOptions): Promise<PrivateWindow> {
     if (!this.#connection) throw new Error('The browser has ended');
     const { browser, page } = this.#connection;
     const expect: WindowSource['expect'] = take => {
       this.#expected = take;
     };
-    return openPrivateWindow({ browser, parentTarget: page.targetId, loopback: this.options.loopback, ask, expect }, options);
+    return openPrivateWindow(
+      { browser, parentTarget: page.targetId, loopback: this.options.loopback, requestWindow, expect },
+      options,
+    );
   }
 
   /** False after the browser has ended, until `open` is called again. */
@@ -408,10 +410,10 @@ export class MainWindow implements DesktopWindow {
   }
 
   /** Gives the credential to the browser again when its network process has restarted. Requests in flight are lost. */
-  async introduceAgain(): Promise<void> {
+  async giveCredentialAgain(): Promise<void> {
     const connection = this.#connection;
-    if (!connection?.loaded || connection.introducing) return;
-    connection.introducing = true;
+    if (!connection?.loaded || connection.givingCredential) return;
+    connection.givingCredential = true;
     const { page } = connection;
     const { loopback } = this.options;
     const reach = async (): Promise<boolean> => {
@@ -431,7 +433,7 @@ export class MainWindow implements DesktopWindow {
       }).catch(() => {});
       loopback.release();
     }
-    connection.introducing = false;
+    connection.givingCredential = false;
   }
 }
 

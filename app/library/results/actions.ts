@@ -141,7 +141,7 @@ async function answer(local: LocalResults, request: Request, url: URL, ofProject
   if (!matchesOwner(request, owner, false)) throw refused('账号已切换');
   if (method === 'GET') {
     // Wait until the replies that pages have seen so far are in the journal. Otherwise the list could be older than they are.
-    await Promise.allSettled(local.learning);
+    await Promise.allSettled(local.journalUpdates);
     const headers = { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' };
     if (!ofProject)
       return new WholeResponse(await accountSnapshot(local, owner, request.headers.get(HEADER_NAMES.knownList)), { headers });

@@ -96,9 +96,8 @@ export async function bindSubmission(local: LocalResults, request: Request, body
 // When a reply arrives
 
 interface JournalUpdate {
-  /** Whether the journal would change. */
-  news(data: TaskJournal): boolean;
-  learn(data: TaskJournal): void;
+  changesJournal(data: TaskJournal): boolean;
+  apply(data: TaskJournal): void;
 }
 
 function changesRow(row: LocalResultRow | undefined, reply: unknown): boolean {
@@ -109,13 +108,13 @@ function changesRow(row: LocalResultRow | undefined, reply: unknown): boolean {
 
 /** Connects a submission to its task. `reply` is the cloud's reply to the submission, or to a lookup by its key. */
 const submitted = (key: string, reply: unknown): JournalUpdate => ({
-  news({ results, bindings }) {
+  changesJournal({ results, bindings }) {
     const binding = own(bindings, key);
     const task = taskIdOf(reply);
     const known = rowOf({ results, bindings }, task);
     return binding !== undefined && validId(task) && (!known || binding.taskId !== task || changesRow(known, reply));
   },
-  learn(data) {
+  apply(data) {
     const binding = own(data.bindings, key);
     if (binding) applyStatus(attachTask(data, binding, taskIdOf(reply)), reply);
   },
@@ -129,8 +128,8 @@ function reported(tasks: readonly (readonly [id: string, reply: unknown])[]): Jo
       return row?.protocol === 2 ? [{ row, reply }] : [];
     });
   return {
-    news: data => followed(data).some(({ row, reply }) => changesRow(row, reply)),
-    learn(data) {
+    changesJournal: data => followed(data).some(({ row, reply }) => changesRow(row, reply)),
+    apply(data) {
       for (const { row, reply } of followed(data)) applyStatus(row, reply);
     },
   };
@@ -163,9 +162,9 @@ export async function observe(local: LocalResults, request: Request, reply: Resp
   // Copy the reply before waiting for anything: once the page has read it, it can't be copied any more.
   const body = await peekJson(reply);
   if (body === undefined || local.closed) return;
-  const learned = updateJournal(local, owner, body, updateOf).finally(() => local.learning.delete(learned));
-  local.learning.add(learned);
-  return learned;
+  const update = updateJournal(local, owner, body, updateOf).finally(() => local.journalUpdates.delete(update));
+  local.journalUpdates.add(update);
+  return update;
 }
 
 async function updateJournal(
@@ -181,8 +180,8 @@ async function updateJournal(
     await local.observeUpscales(owner, jobs);
     return local.observeOptionalUpscales(owner, Array.isArray(optionalJobs) ? optionalJobs : []);
   }
-  const { news, learn } = getUpdate(body);
-  if (news((await local.snapshot(owner)).data)) await local.mutate(owner, learn);
+  const { changesJournal, apply } = getUpdate(body);
+  if (changesJournal((await local.snapshot(owner)).data)) await local.mutate(owner, apply);
   schedule(local);
 }
 

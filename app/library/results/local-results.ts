@@ -46,7 +46,7 @@ export class LocalResults {
   /** The works center's lists, as JSON texts of their assets. */
   readonly sentLists = new SentLists<ListedText>();
   /** Replies that are still being written into the journal. */
-  readonly learning = new Set<Promise<void>>();
+  readonly journalUpdates = new Set<Promise<void>>();
 
   constructor({ library, networkFetch, allowReceipts = true }: LocalResultsOptions) {
     this.library = library;

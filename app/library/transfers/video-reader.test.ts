@@ -108,7 +108,7 @@ describe('a reply without a whole video is refused:', () => {
 describe('a slow video', () => {
   const clip = video.subarray(0, 400_000);
   const slow = serve(clip, { trickle: 4000 });
-  const limits = { slowWindowMs: 30, slowRate: 4_000_000, worthReconnecting: 100_000 };
+  const limits = { slowWindowMs: 30, slowBytesPerSecond: 4_000_000, minBytesToReconnect: 100_000 };
   const silent: Answer = (_request, reply) =>
     reply
       .writeHead(200, { 'Content-Type': 'video/mp4', 'Content-Length': clip.length, ETag: '"one"' })
@@ -160,7 +160,7 @@ describe('a slow video', () => {
   });
 
   it('may take as long as it needs while enough arrives', async () => {
-    const within = (leastPerTerm: number) => read([slow], { ...passing(() => 10), limits: { termMs: 60, leastPerTerm } });
+    const within = (minBytesPerTerm: number) => read([slow], { ...passing(() => 10), limits: { termMs: 60, minBytesPerTerm } });
     expect((await within(2000)).stored.equals(clip)).toBe(true);
     const { outcome, events, asked } = await within(300_000);
     expect(outcome).toMatchObject({ name: 'TimeoutError' });

@@ -51,12 +51,12 @@ export interface VideoReadOptions {
 const USUAL_LIMITS = {
   /** A video may take as long as it needs, but enough of it has to arrive in each term. */
   termMs: 600_000,
-  leastPerTerm: MIN_PROGRESS_BYTES,
-  /** Two windows in a row below this rate, in bytes a second, count as slow. */
+  minBytesPerTerm: MIN_PROGRESS_BYTES,
+  /** Two windows in a row below this rate count as slow. */
   slowWindowMs: 15_000,
-  slowRate: 65_536,
+  slowBytesPerSecond: 65_536,
   /** If less is left, a new connection isn't worth it. */
-  worthReconnecting: 2 * 1024 ** 2,
+  minBytesToReconnect: 2 * 1024 ** 2,
 };
 
 /** Thrown when retrying can't help. */
@@ -82,7 +82,7 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
   const limits = { ...USUAL_LIMITS, ...options.limits };
   const overall = deadline(request.signal, {
     totalMs: limits.termMs,
-    renewBytes: limits.leastPerTerm,
+    renewBytes: limits.minBytesPerTerm,
     total: () => new DOMException('The read took too long', 'TimeoutError'),
   });
   const file = new GrowingFile(options.handle, '视频文件写入中断');
@@ -179,9 +179,9 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
       ms += waited;
       bytes += length;
       if (!watching || ms < limits.slowWindowMs) return;
-      slowWindows = (bytes * 1000) / ms < limits.slowRate ? slowWindows + 1 : 0;
+      slowWindows = (bytes * 1000) / ms < limits.slowBytesPerSecond ? slowWindows + 1 : 0;
       [ms, bytes] = [0, 0];
-      if (slowWindows < 2 || total - file.size <= limits.worthReconnecting) return;
+      if (slowWindows < 2 || total - file.size <= limits.minBytesToReconnect) return;
       if (blocks) ranges = 'next';
       if (!resumable) validator = undefined;
       throw new SaveError('视频传输持续缓慢，正在重新连接续传', { code: 'VIDEO_SLOW_TRANSFER', saveReason: 'slow_transfer' });

@@ -18,7 +18,7 @@ import {
   MAX_INSTALLER,
 } from '../../rules/releases.ts';
 import { PUBLIC_KEY } from '../build-settings.ts';
-import { withReply } from '../converse.ts';
+import { withReply } from '../with-reply.ts';
 import { removeProgramCopies } from '../restart/handoff.ts';
 import { packageUrl, type VerifiedRelease, verifyAppSignature } from './app-release.ts';
 import { download } from './download.ts';
@@ -157,7 +157,7 @@ export class AppUpdates implements TransferProgress {
     this.highestRevision = atLeastZero(state.highestRevision);
     for (const stored of [state.release, state.base]) this.baseRelease ??= await this.asBase(stored).catch(() => null);
     if (!state.release) return;
-    const release = this.genuine(state.release);
+    const release = this.verified(state.release);
     if (release.bytes > MAX_INSTALLER || compareVersions(release.version, currentVersion) <= 0) return;
     this.release = release;
     await this.cache.verify(release);
@@ -166,13 +166,13 @@ export class AppUpdates implements TransferProgress {
 
   /** Returns the release of the running version if its installer is still there. It is hashed only when a delta needs it. */
   private async asBase(stored: unknown): Promise<VerifiedRelease | null> {
-    const release = this.genuine(stored);
+    const release = this.verified(stored);
     if (release.version !== this.options.currentVersion || release.bytes > MAX_INSTALLER) return null;
     const { size } = await this.cache.safeFile(this.cache.file(release.sha256));
     return size === release.bytes ? release : null;
   }
 
-  private genuine(value: unknown): VerifiedRelease {
+  private verified(value: unknown): VerifiedRelease {
     const release = verifyAppSignature(value, this.options.verificationKey);
     packageUrl(release, this.options.origin);
     return release;
@@ -205,7 +205,7 @@ export class AppUpdates implements TransferProgress {
   }
 
   /** Reads what the cloud publishes. */
-  private metadata(signal: AbortSignal): Promise<ClientReleaseFeed> {
+  private readFeed(signal: AbortSignal): Promise<ClientReleaseFeed> {
     const { origin, fetcher, idleMs } = this.options;
     const ask = (signal: AbortSignal) => fetcher(new Request(`${origin}/api/client-release`, { signal }));
     return withReply({ signal, totalMs: idleMs }, ask, async ({ status, body }, limit) => {
@@ -236,7 +236,7 @@ export class AppUpdates implements TransferProgress {
     // still be running, and Windows can't delete it then.
     await removeProgramCopies(this.options.directory);
     try {
-      const release = await this.accept(await this.metadata(signal), signal);
+      const release = await this.accept(await this.readFeed(signal), signal);
       if (release) await this.prepare(release, signal);
     } catch (error) {
       // If the check was stopped, the code that stopped it sets the status.
@@ -264,7 +264,7 @@ export class AppUpdates implements TransferProgress {
     }
 
     if (system.platform !== 'win32' || system.arch !== 'x64') throw updateError('当前系统请使用对应平台的完整安装包');
-    const release = this.genuine(offered);
+    const release = this.verified(offered);
     if (release.bytes > MAX_INSTALLER) throw updateError('更新包超出支持范围，请使用完整安装包');
     if (release.signature.issuedAt < this.highestSignedAt) throw updateError('更新信息早于已验证版本，已保留当前软件');
     const { version, sha256, bytes } = this.release ?? {};

@@ -4,10 +4,10 @@ import { type FileHandle, open, rm } from 'node:fs/promises';
 import { hashFile } from '../../library/proved-file.ts';
 import { Failure } from '../../rules/failure.ts';
 import { MAX_DELTAS, UPDATE_PATHS } from '../../rules/releases.ts';
-import { withReply } from '../converse.ts';
+import { withReply } from '../with-reply.ts';
 import { type DeltaDescriptor, type DeltaOperation, type DeltaPlan, validatePlan, verifyDelta } from './delta-plan.ts';
 import {
-  type Delivery,
+  type SharedRedirect,
   hasOtherLength,
   hasRoomFor,
   isCompressed,
@@ -123,10 +123,10 @@ function copier({ progress, signal }: Transfer, from: FileHandle, to: FileHandle
 function fetcherOf(transfer: Transfer, to: FileHandle) {
   const { progress, release } = transfer;
   const pace = new RateLimiter(transfer);
-  const delivery: Delivery = { expires: 0 };
+  const redirect: SharedRedirect = { expires: 0 };
   return ({ offset, bytes }: DeltaOperation) => {
     const last = offset + bytes - 1;
-    const ask = (signal: AbortSignal) => packageResponse(transfer, { offset, last, signal, delivery });
+    const ask = (signal: AbortSignal) => packageResponse(transfer, { offset, last, signal, redirect });
     return withReply(silence(transfer), ask, async (reply, limit) => {
       const range = `bytes ${offset}-${last}/${release.bytes}`;
       const fits = reply.status === 206 && reply.headers.get('content-range') === range && !hasOtherLength(reply, bytes);
@@ -138,7 +138,7 @@ function fetcherOf(transfer: Transfer, to: FileHandle) {
         await to.writeFile(piece);
         progress.downloadedBytes += piece.length;
         progress.transferredBytes += piece.length;
-        await pace.took(piece.length, limit);
+        await pace.slowDown(piece.length, limit);
       }
       if (done < bytes) throw new Failure('差分区段下载中断');
     });

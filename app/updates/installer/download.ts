@@ -3,7 +3,7 @@ import { open, rm } from 'node:fs/promises';
 import { hashFile } from '../../library/proved-file.ts';
 import { Failure } from '../../rules/failure.ts';
 import { tries } from '../../rules/waits.ts';
-import { withReply } from '../converse.ts';
+import { withReply } from '../with-reply.ts';
 import { downloadDelta } from './delta-download.ts';
 import {
   hasOtherLength,
@@ -90,7 +90,7 @@ async function downloadFull(transfer: Transfer): Promise<void> {
             if (progress.downloadedBytes + piece.length > bytes) throw updateError('更新文件大小超出预期', { reset: true });
             await file.writeFile(piece);
             progress.downloadedBytes += piece.length;
-            await pace.took(piece.length, limit);
+            await pace.slowDown(piece.length, limit);
           }
           await file.sync();
         } finally {

@@ -56,7 +56,7 @@ export async function hasRoomFor(bytes: number, { cache }: Pick<Transfer, 'cache
 }
 
 /** The last allowed redirect. The download service counts each one as a whole installer, so all ranges of a delta share one. */
-export interface Delivery {
+export interface SharedRedirect {
   target?: URL;
   expires: number;
 }
@@ -66,7 +66,7 @@ const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 /** Asks for the bytes of an installer from `offset` on, up to `last` or to the end. At most one redirect is followed. */
 export async function packageResponse(
   { release, origin, fetcher }: Transfer,
-  o: { offset: number; last?: number; signal: AbortSignal; delivery?: Delivery },
+  o: { offset: number; last?: number; signal: AbortSignal; redirect?: SharedRedirect },
 ): Promise<Response> {
   const address = packageUrl(release, origin);
   const headers = new Headers({ 'Accept-Encoding': 'identity' });
@@ -76,12 +76,12 @@ export async function packageResponse(
     if (REDIRECTS.has(reply.status)) await reply.body?.cancel().catch(() => {});
     return reply;
   };
-  const { delivery } = o;
-  const known = delivery?.target && delivery.expires > Date.now() ? delivery.target : undefined;
+  const { redirect } = o;
+  const known = redirect?.target && redirect.expires > Date.now() ? redirect.target : undefined;
   let reply = await ask(known ? redirectUrl(known.href, address) : address);
   if (REDIRECTS.has(reply.status) && !known) {
     const target = redirectUrl(reply.headers.get('location') ?? '', address);
-    if (delivery) Object.assign(delivery, { target, expires: Date.now() + REDIRECT_VALID_MS });
+    if (redirect) Object.assign(redirect, { target, expires: Date.now() + REDIRECT_VALID_MS });
     reply = await ask(target);
   }
   if (REDIRECTS.has(reply.status)) throw updateError('更新下载跳转过多');
@@ -101,7 +101,8 @@ export class RateLimiter {
 
   constructor(private readonly transfer: Pick<Transfer, 'maxRate' | 'signal'>) {}
 
-  async took(bytes: number, limit: Deadline): Promise<void> {
+  /** Counts the bytes that have just arrived, and pauses if the transfer is ahead of its rate. */
+  async slowDown(bytes: number, limit: Deadline): Promise<void> {
     const { maxRate, signal } = this.transfer;
     this.received += bytes;
     if (maxRate <= 0) return;

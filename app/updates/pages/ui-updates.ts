@@ -10,7 +10,7 @@ import type { Fetch } from '../../road/fetch.ts';
 import { readBounded } from '../../rules/bytes.ts';
 import { Failure, messageOf } from '../../rules/failure.ts';
 import { type PageBundleManifest, UPDATE_PATHS } from '../../rules/releases.ts';
-import { withReply } from '../converse.ts';
+import { withReply } from '../with-reply.ts';
 import { BUNDLED_MANIFEST, digest, hash, MAX_FILE, validateManifest } from './ui-update-core.ts';
 import { PUBLIC_KEY, type SignedManifest, verifyUiSignature } from './ui-update-signature.ts';
 import { verifyFiles } from './verify-files.ts';

@@ -25,7 +25,7 @@ function setUp(changes: Partial<UpdateRestartOptions> = {}) {
       },
     }),
     localFirst: {
-      results: { ...hooks('results'), updateSaveFailures: 0, learning: new Set() },
+      results: { ...hooks('results'), updateSaveFailures: 0, journalUpdates: new Set() },
       library: {
         resultTransfers: state.transfers,
         imageTransfers: new Map(),

@@ -89,7 +89,7 @@ export function createUpdateRestart(options: UpdateRestartOptions): UpdateRestar
       const running = [...writes, ...transfers(), results?.running?.promise, library?.exclusive(async () => {})];
       const ended = await Promise.allSettled(running);
       // Some replies have already gone to the page, but what they say is still being saved.
-      await Promise.allSettled(results?.learning ?? []);
+      await Promise.allSettled(results?.journalUpdates ?? []);
       current();
       if (ended.some(({ status }) => status === 'rejected') || failures() !== failuresBefore) throw busy(SAVE_FAILED);
       const atRest = !writes.size && !results?.running && !transfers().length && !getNativeBusy();
