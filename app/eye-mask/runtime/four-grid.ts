@@ -3,10 +3,13 @@ import { CAPTION_PICTURES } from './artwork.ts';
 import { paintVeil } from './bars.ts';
 import { decode, resize } from './pictures.ts';
 import { gridRegions, NOT_FOUND } from './regions.ts';
-import { paintTurned, scaledFace, type TurnedFace } from './turned-faces.ts';
+import { paintTurned, SCORE_INDEX, scaledFace, type TurnedFace } from './turned-faces.ts';
 import type { FaceRow, GridPanel, MaskRectangle, Picture } from './types.ts';
 
 const GUTTER = 4;
+/** For the four panels with their caption bands, without the gutters. */
+const MAX_SIZE = { width: 2044, height: 2020 };
+const BAND_TO_PANEL = 0.055;
 const CAPTION = { width: 152, height: 32 };
 const PANELS = [
   { id: 'eyes-a', region: 'eyes', variant: 'A' },
@@ -40,18 +43,18 @@ export async function composeFourGrid(
   faces: readonly FaceRow[],
   turned: readonly TurnedFace[] = [],
 ): Promise<Picture & { rectangles: MaskRectangle[]; panels: GridPanel[] }> {
-  const scale = Math.min(1, 2044 / (2 * sourceWidth), 2020 / (2 * sourceHeight * 1.055));
+  const scale = Math.min(1, MAX_SIZE.width / (2 * sourceWidth), MAX_SIZE.height / (2 * sourceHeight * (1 + BAND_TO_PANEL)));
   const width = Math.max(1, Math.round(sourceWidth * scale));
   const height = Math.max(1, Math.round(sourceHeight * scale));
   const source = { pixels, width: sourceWidth, height: sourceHeight };
   const picture = width === sourceWidth && height === sourceHeight ? source : await resize(source, width, height);
   const scaledFaces = faces.map(row =>
-    row.map((value, index) => (index >= 14 ? value : value * (index % 2 ? height / sourceHeight : width / sourceWidth))),
+    row.map((value, index) => (index >= SCORE_INDEX ? value : value * (index % 2 ? height / sourceHeight : width / sourceWidth))),
   );
 
   const scaledTurned = turned.map(face => scaledFace(face, scale));
 
-  const band = Math.max(12, Math.round(height * 0.055));
+  const band = Math.max(12, Math.round(height * BAND_TO_PANEL));
   const size = { width: 2 * width + GUTTER, height: 2 * (height + band) + GUTTER };
   const sheet = { ...size, pixels: new Uint8Array(4 * size.width * size.height).fill(255) };
   const panels = PANELS.map((panel, n) => ({

@@ -3,7 +3,7 @@
 import { detectFaces } from './detector/faces.ts';
 import type { Box, FaceRow, MaskRectangle, Picture } from './types.ts';
 
-const SCORE_INDEX = 14;
+export const SCORE_INDEX = 14;
 /** Detection scores, from 0 to 1. A face with this score is level or tilted only a little, so other directions aren't tried. */
 const CLEAR_SCORE = 0.93;
 const FACE_SCORE = 0.75;

@@ -57,8 +57,8 @@ const taskInAddress = () => new URLSearchParams(location.search).get('task') ?? 
 const session = new AbortController();
 let shown: (Billing & { records: BillingRecord[]; activeQuery: string }) | null = null;
 /** The task in the page's address. A link can change it while the page stays open. */
-let linked = taskInAddress();
-let search = linked;
+let linkedTask = taskInAddress();
+let search = linkedTask;
 let busy = false;
 let message = NO_MESSAGE;
 
@@ -77,7 +77,7 @@ async function load(reset: boolean): Promise<void> {
     message = { text: '筛选已改变，请先查询。' };
     return draw();
   }
-  const task = linked;
+  const task = linkedTask;
   busy = true;
   message = { text: '正在核对账务记录…' };
   draw();
@@ -99,7 +99,7 @@ async function load(reset: boolean): Promise<void> {
     message = session.signal.aborted ? NO_MESSAGE : failed(notice.error(failed(error).text));
   }
   busy = false;
-  if (task !== linked) return load(true);
+  if (task !== linkedTask) return load(true);
   draw();
 }
 
@@ -199,9 +199,9 @@ function draw(): void {
 }
 
 function followAddress(): void {
-  if (taskInAddress() === linked) return;
-  linked = taskInAddress();
-  search = linked;
+  if (taskInAddress() === linkedTask) return;
+  linkedTask = taskInAddress();
+  search = linkedTask;
   void load(true);
 }
 window.addEventListener('popstate', followAddress);

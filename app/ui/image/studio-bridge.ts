@@ -7,7 +7,7 @@ import { isFilled } from '../../rules/text.ts';
 import type { DaveduImageComposer, StudioImageEntry, StudioImageResult, StudioImageScope } from '../kit/contracts/image.ts';
 import type { LibraryAsset } from '../kit/contracts/projects.ts';
 import { MAX_IMAGE_PROMPT } from '../kit/image-job.ts';
-import { ifFree } from '../kit/locks.ts';
+import { withLockIfFree } from '../kit/locks.ts';
 import { isReferenceFile, referenceOf, uploadReferenceImage } from '../kit/media/reference-image.ts';
 import { siteConfirm } from '../kit/site-dialogs.tsx';
 import type { ImagePage } from './page.ts';
@@ -71,7 +71,7 @@ export function createStudioBridge(page: ImagePage): DaveduImageComposer {
 
   /** Runs `work` in only one frame at a time. Two frames with the same script would otherwise both order the missing images. */
   const alone = <T>({ owner, documentId }: StudioImageScope, work: () => Promise<T>): Promise<T> =>
-    ifFree(
+    withLockIfFree(
       lockNames.studioImages(owner, documentId),
       async () => {
         if (!(await results.readStored())) throw new Failure(RECOVERING);

@@ -3,7 +3,7 @@
 import { Failure } from '../../rules/failure.ts';
 import type { InferenceModel } from '../../rules/inference-models.ts';
 import { isObject, type JsonObject, objectOf } from '../../rules/records.ts';
-import { whenFree } from './locks.ts';
+import { withLock } from './locks.ts';
 
 /** The settings of a purpose, or one entry of a route. */
 export interface ModelProfile {
@@ -130,7 +130,7 @@ export function modelRoutes(call: RouteCall, incompleteText: string): ModelRoute
       return routes.saveSettings(inherits ? 'reasoning' : reading.purpose, { modelId });
     },
     change: ({ lock, expected, check, same = sameModel, changedText, save }) =>
-      whenFree(lock, async () => {
+      withLock(lock, async () => {
         check?.();
         const found = await routes.read(expected);
         if (!same(expected, found)) throw new Failure(changedText);

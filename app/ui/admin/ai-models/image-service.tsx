@@ -83,7 +83,7 @@ export function createImageService(admin: AdminConsole) {
     },
   };
 
-  async function exchange(progress: string, json?: object): Promise<ImageGenerationSettings> {
+  async function requestSettings(progress: string, json?: object): Promise<ImageGenerationSettings> {
     busy = true;
     status = { text: progress };
     admin.redraw();
@@ -106,7 +106,7 @@ export function createImageService(admin: AdminConsole) {
     if (dirty && (!(await siteConfirm({ variant: 'unsaved', ...question })) || busy || testing)) return;
     usable = false;
     try {
-      const { configured } = await exchange('正在加载生图配置…');
+      const { configured } = await requestSettings('正在加载生图配置…');
       usable = true;
       status = done(configured ? '生图服务已启用。' : '请填写有效配置并启用生图。');
     } catch (error) {
@@ -119,7 +119,7 @@ export function createImageService(admin: AdminConsole) {
   async function save(): Promise<void> {
     if (busy || !savedConfig) return;
     try {
-      const { configured } = await exchange('正在保存…', imageBody(draft, savedConfig));
+      const { configured } = await requestSettings('正在保存…', imageBody(draft, savedConfig));
       status = done(configured ? '已保存并启用，前台生图将使用此配置。' : '配置已保存，生图服务当前未启用。');
     } catch (error) {
       status = admin.failure(error, '保存失败');

@@ -152,17 +152,17 @@ describe('the provider form', () => {
 
 describe('discovery', () => {
   const models = [MODEL, { id: 'taken', apiConfigId: '2' }, { id: 'provider-1-taken', apiConfigId: '2' }];
-  const shelf = { provider: provider(1, DEFAULTS), models };
+  const discoveryContext = { provider: provider(1, DEFAULTS), models };
 
   test('finds a model that is already sold, and a free id for a new one', () => {
-    expect(resolveDiscoveredModel({ id: 'usual', channel: 'a' }, shelf).existing).toBe(MODEL);
-    expect(resolveDiscoveredModel({ id: 'usual', channel: 'b' }, shelf).existing).toBeUndefined();
-    const { candidate } = resolveDiscoveredModel({ id: 'taken' }, shelf);
+    expect(resolveDiscoveredModel({ id: 'usual', channel: 'a' }, discoveryContext).existing).toBe(MODEL);
+    expect(resolveDiscoveredModel({ id: 'usual', channel: 'b' }, discoveryContext).existing).toBeUndefined();
+    const { candidate } = resolveDiscoveredModel({ id: 'taken' }, discoveryContext);
     expect(candidate).toMatchObject({
       id: 'provider-1-taken-2',
       providerCallConfig: { request_config: { upstream_model: 'taken' } },
     });
-    expect(discoveredDraft(candidate, shelf.provider)).toMatchObject({ originalId: '', independent: true });
+    expect(discoveredDraft(candidate, discoveryContext.provider)).toMatchObject({ originalId: '', independent: true });
   });
 
   test('a Wanxiang model sets only its upstream id', () => {

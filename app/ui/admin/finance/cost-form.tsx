@@ -40,26 +40,42 @@ export function createCostForm(admin: AdminConsole, saved: () => Promise<void>):
   }
 
   return () => {
-    const open = journal.read() !== null;
+    const isUnconfirmed = journal.read() !== null;
     const { busy } = button;
     return (
       <form class="admin-group card" id="costForm" onSubmit={submitting(() => admin.runButton(button, save))}>
         <h2>追加成本</h2>
         <div class="form-row">
           <Field label="金额（元）">
-            <input {...AMOUNT_INPUT} id="costAmount" disabled={open || busy} {...bind(admin, form, 'amount')} />
+            <input {...AMOUNT_INPUT} id="costAmount" disabled={isUnconfirmed || busy} {...bind(admin, form, 'amount')} />
           </Field>
           <Field label="日期">
-            <input class="input" id="costDate" type="date" required disabled={open || busy} {...bind(admin, form, 'date')} />
+            <input
+              class="input"
+              id="costDate"
+              type="date"
+              required
+              disabled={isUnconfirmed || busy}
+              {...bind(admin, form, 'date')}
+            />
           </Field>
           <Field label="备注">
-            <input class="input" id="costNote" maxLength={500} required disabled={open || busy} {...bind(admin, form, 'note')} />
+            <input
+              class="input"
+              id="costNote"
+              maxLength={500}
+              required
+              disabled={isUnconfirmed || busy}
+              {...bind(admin, form, 'note')}
+            />
           </Field>
           <Button type="submit" busy={busy}>
             保存本次成本
           </Button>
         </div>
-        <StatusLine message={open && !busy ? { text: '保存结果待确认，请再次点击“保存本次成本”核对；不会重复登记。' } : null} />
+        <StatusLine
+          message={isUnconfirmed && !busy ? { text: '保存结果待确认，请再次点击“保存本次成本”核对；不会重复登记。' } : null}
+        />
       </form>
     );
   };

@@ -53,7 +53,7 @@ export class AdminConsole {
   refreshButton = { busy: false };
 
   private ending = new AbortController();
-  private readonly drawers = new Set<() => void>();
+  private readonly redrawListeners = new Set<() => void>();
   private drawDue = false;
 
   constructor(
@@ -100,13 +100,13 @@ export class AdminConsole {
     queueMicrotask(() => {
       this.drawDue = false;
       this.page.draw();
-      for (const draw of this.drawers) draw();
+      for (const draw of this.redrawListeners) draw();
     });
   };
 
   onRedraw(draw: () => void): () => void {
-    this.drawers.add(draw);
-    return () => this.drawers.delete(draw);
+    this.redrawListeners.add(draw);
+    return () => this.redrawListeners.delete(draw);
   }
 
   /** Shows a failure or a text in the page's error line; the empty text clears it. */

@@ -15,7 +15,7 @@ import type {
   WorkflowVideoService,
 } from '../../kit/contracts/video.ts';
 import { embedded } from '../../kit/frames.ts';
-import { whenFree } from '../../kit/locks.ts';
+import { withLock } from '../../kit/locks.ts';
 import { request } from '../../kit/request.ts';
 import {
   type CanvasNode,
@@ -228,7 +228,7 @@ export function createCanvasVideo(api: GenerationApi): VideoJobs {
   const watchers = createWatchers(api, 'videoJobs', async watch => {
     const work = () => runJob(watch);
     try {
-      await ('locks' in navigator ? whenFree(lockNames.canvasVideo(watch.job.owner, watch.job.id), work) : work());
+      await ('locks' in navigator ? withLock(lockNames.canvasVideo(watch.job.owner, watch.job.id), work) : work());
     } catch {
       if (watch.current()) api.toast('视频状态保存失败，请重新打开画布恢复原任务');
     }

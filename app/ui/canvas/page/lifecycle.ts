@@ -10,11 +10,11 @@ interface LifecycleParts {
   jobs: Jobs;
   busy(): boolean;
   /** Closes the menu and stops the players. */
-  rest(): void;
+  pausePage(): void;
   onEnd(): void;
 }
 
-export function installLifecycle({ store, jobs, busy, rest, onEnd }: LifecycleParts): void {
+export function installLifecycle({ store, jobs, busy, pausePage, onEnd }: LifecycleParts): void {
   onRestart(async ({ discardUnsaved }) => {
     if (busy() || store.deleting) throw new Failure('画布仍在编辑或保存，请完成当前操作后再更新。');
     if (store.ended) throw new Failure('画布登录状态已变化，请重新打开画布后再更新。');
@@ -33,12 +33,12 @@ export function installLifecycle({ store, jobs, busy, rest, onEnd }: LifecyclePa
 
   onPageEvent(window, 'workspace:visibility', ({ active }) => {
     if (active) return;
-    rest();
+    pausePage();
     store.saveQuietly();
   });
 
   onPageEvent(window, 'workspace:session-end', () => {
-    rest();
+    pausePage();
     store.end();
     onEnd();
   });

@@ -156,7 +156,7 @@ export async function startCanvasPage(): Promise<void> {
     else if (id && (screens.isLibrary || id !== store.board?.id)) run(() => screens.openBoard(id));
   });
 
-  function rest(): void {
+  function pausePage(): void {
     menu.close();
     drawing.stopPlaying();
   }
@@ -170,7 +170,7 @@ export async function startCanvasPage(): Promise<void> {
     elements.loading.hidden = false;
     elements.loading.textContent = '登录已结束，请返回首页重新登录';
   }
-  installLifecycle({ store, jobs, busy, rest, onEnd });
+  installLifecycle({ store, jobs, busy, pausePage, onEnd });
 
   try {
     redraw();

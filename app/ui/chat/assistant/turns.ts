@@ -5,7 +5,7 @@ import { Failure } from '../../../rules/failure.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';
 import { isFilled } from '../../../rules/text.ts';
 import { type Answer, endsRequest, plainStudioRequest, STORYBOARD_PATH } from '../../kit/durable-request.ts';
-import { ifFree } from '../../kit/locks.ts';
+import { withLockIfFree } from '../../kit/locks.ts';
 import type { BoundedContext } from '../context/bounds.ts';
 import { type BuiltInput, MissingFiles, type TurnOrder } from '../context/turn-input.ts';
 import type { ChatFiles } from '../files/chat-files.ts';
@@ -93,7 +93,7 @@ export class Turns {
     host.render();
     let closing = '';
     try {
-      closing = await ifFree(host.key, () => this.reply(run, retry), inUseElsewhere);
+      closing = await withLockIfFree(host.key, () => this.reply(run, retry), inUseElsewhere);
     } finally {
       this.replyRun = null;
       host.busy = false;
@@ -123,7 +123,7 @@ export class Turns {
       host.render();
       if (pending) host.status(STOPPED);
     };
-    await ifFree(host.key, work, inUseElsewhere);
+    await withLockIfFree(host.key, work, inUseElsewhere);
   }
 
   async editStopped(id: string, { send = false } = {}): Promise<void> {
@@ -160,7 +160,7 @@ export class Turns {
       change(value);
       host.render();
     };
-    return ifFree(host.key, work, () => {
+    return withLockIfFree(host.key, work, () => {
       throw new Failure('另一窗口正在处理这段对话');
     });
   }

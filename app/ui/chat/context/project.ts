@@ -5,7 +5,7 @@ import { defaultConfig, type PromptConfig } from '../../../rules/workflow-core.t
 import { type EpisodeSeries, seriesKey, storyboardKey } from '../../../rules/workflow/series.ts';
 import { library } from '../../kit/assets/project-exchange.tsx';
 import type { LocalProject } from '../../kit/contracts/projects.ts';
-import { whenFree } from '../../kit/locks.ts';
+import { withLock } from '../../kit/locks.ts';
 import { LocalProjectDocument, stored } from '../../kit/stored.ts';
 import { type DocumentReply, workflowRequest } from '../../kit/workflow/documents.ts';
 import type { ProjectMaterial } from './bounds.ts';
@@ -95,5 +95,5 @@ export function prepareWorkspaceProject(owner: string, guard: () => void, signal
     doc.save({ ...doc.value, ready: true });
     return id;
   };
-  return whenFree(lockNames.chatWorkspace(owner), prepare, signal);
+  return withLock(lockNames.chatWorkspace(owner), prepare, signal);
 }

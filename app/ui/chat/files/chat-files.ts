@@ -3,7 +3,7 @@ import { type EventDetails, pageEvent } from '../../../rules/events.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { lockNames } from '../../../rules/stored-keys.ts';
 import { pickProjectMedia, projectMediaFile } from '../../kit/assets/project-exchange.tsx';
-import { whenFree } from '../../kit/locks.ts';
+import { withLock } from '../../kit/locks.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import { type AssistantHost, failureText } from '../assistant/host.ts';
 import { MB, readChatFile } from './read.ts';
@@ -127,7 +127,7 @@ export class ChatFiles {
     host.redraw();
     try {
       const work = () => transcribeFile(this.store, record.id, () => host.guard(), onStart);
-      await whenFree(lockNames.chatTranscribe(host.owner, record.id), work);
+      await withLock(lockNames.chatTranscribe(host.owner, record.id), work);
       this.changed();
       return true;
     } finally {

@@ -14,7 +14,7 @@ import {
   readImageConfig,
   watchImageJob,
 } from '../../kit/image-job.ts';
-import { ifFree, whenFree } from '../../kit/locks.ts';
+import { withLockIfFree, withLock } from '../../kit/locks.ts';
 import { openWorkspaceImagePreview } from '../../kit/media/image-preview.tsx';
 import { offerDownload } from '../../kit/media/save-file.ts';
 import { noteOrderedImages } from '../../kit/ordered-images.ts';
@@ -102,7 +102,7 @@ export class ReplyImages {
         host.render();
       }
     };
-    await ifFree(host.key, work, inUseElsewhere);
+    await withLockIfFree(host.key, work, inUseElsewhere);
   }
 
   /** Polls unfinished jobs in the background while the conversation is open. Never orders an image again. */
@@ -140,7 +140,7 @@ export class ReplyImages {
       const { image } = host.turn(id);
       if (image && !hasImageEnded(image)) this.finish(id, image, state);
     };
-    await whenFree(host.key, save, host.life).finally(() => host.redraw());
+    await withLock(host.key, save, host.life).finally(() => host.redraw());
   }
 
   async preview(id: string, index: number, shown?: Blob): Promise<void> {

@@ -1,6 +1,6 @@
 // User actions on whole threads and tasks. They fail at once while the thread is being worked on, here or in another window.
 import { Failure } from '../../../rules/failure.ts';
-import { ifFree } from '../../kit/locks.ts';
+import { withLockIfFree } from '../../kit/locks.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import { LocalProjectDocument, stored } from '../../kit/stored.ts';
 import { type AssistantConversation, hasUnfinishedWork, imagesOf } from '../assistant/conversation.ts';
@@ -76,7 +76,7 @@ export async function associateProject(chat: ChatWorkbench, id: string, projectI
     // The thread disappears from this view, so tell the user where it is now.
     chat.screen.status(`对话已关联到“${chat.projectOf(linked)?.name ?? ''}”，可在该项目的“AI 对话”中继续`);
   };
-  await ifFree(key, link, refusing('这段对话仍在处理，请完成后再关联项目'));
+  await withLockIfFree(key, link, refusing('这段对话仍在处理，请完成后再关联项目'));
 }
 
 export async function deleteThread(chat: ChatWorkbench, id: string): Promise<void> {
@@ -103,7 +103,7 @@ export async function deleteThread(chat: ChatWorkbench, id: string): Promise<voi
     await chat.imageStore.forget(images).catch(() => {});
     return wasOpen;
   };
-  if (await ifFree(key, remove, refusing('这段对话仍在处理，请稍后再删除'))) await chat.openFirst();
+  if (await withLockIfFree(key, remove, refusing('这段对话仍在处理，请稍后再删除'))) await chat.openFirst();
 }
 
 /** Renames the task with this id, or creates a task if no id is given. Returns the task's id. */

@@ -3,7 +3,7 @@
 // before it, is also written to a database that waits for the disk. The next start restores what the conversation has lost.
 import { databases } from '../../../rules/databases.ts';
 import { database } from '../../kit/database.ts';
-import { ifFree } from '../../kit/locks.ts';
+import { withLockIfFree } from '../../kit/locks.ts';
 import { LocalProjectDocument } from '../../kit/stored.ts';
 import {
   type AssistantConversation,
@@ -88,7 +88,7 @@ export async function recoverPaidRequests(index: ChatIndex): Promise<void> {
     if (!index.isInView(entry)) continue;
     const key = index.keyOf(entry);
     // Skip a thread that another window is working on: it has lost nothing.
-    await ifFree(
+    await withLockIfFree(
       key,
       () => recover(row.id, key),
       () => {},

@@ -47,7 +47,7 @@ export interface EditOutput extends OutputRecord {
 }
 
 /** What the export needs from the page's other players. */
-interface OutputNeighbours {
+interface OtherPlayers {
   sounds(): { music: Sound | null; flashSound: Sound | null };
   /** Stops the timeline and any sound that the user is trying out. */
   silence(): void;
@@ -96,9 +96,9 @@ export class Outputs {
 
   constructor(
     private readonly host: EditingHost,
-    private readonly neighbours: OutputNeighbours,
+    private readonly otherPlayers: OtherPlayers,
   ) {
-    this.player.addEventListener('play', () => (host.state.job ? this.player.pause() : neighbours.silence()));
+    this.player.addEventListener('play', () => (host.state.job ? this.player.pause() : otherPlayers.silence()));
   }
 
   showOutput(index: number): void {
@@ -157,7 +157,7 @@ export class Outputs {
     if (host.dialogueIsStale()) return host.message('剪辑顺序或时长已变化，请重新对齐对白轨，或移除旧对白轨后导出。', true);
     if (host.locked()) return;
     const episodes = host.episodes();
-    const obstacle = exportObstacle(host, episodes, this.neighbours.sounds().music);
+    const obstacle = exportObstacle(host, episodes, this.otherPlayers.sounds().music);
     if (obstacle) {
       host.message(obstacle.text, true);
       if (obstacle.place) host.reveal(...obstacle.place);
@@ -275,7 +275,7 @@ export class Outputs {
   private async runExport(episodes: readonly Episode[], directory: FileSystemDirectoryHandle): Promise<void> {
     const { host } = this;
     const job = createJob('export');
-    this.neighbours.silence();
+    this.otherPlayers.silence();
     host.state.job = job;
     host.render();
     host.badge('按集导出中');
@@ -305,7 +305,7 @@ export class Outputs {
     const { host } = this;
     const episode = episodes[index]!;
     const settings = host.settings();
-    const { music, flashSound } = this.neighbours.sounds();
+    const { music, flashSound } = this.otherPlayers.sounds();
     const report: OnStatus = (text, progress) => {
       const percent = progress === undefined ? '' : `${Math.round(progress * 100)}% · `;
       host.message(`第 ${index + 1}/${episodes.length} 集 · ${percent}${text}`);

@@ -27,7 +27,7 @@ export interface CustomFlashSound {
 }
 
 /** What the sounds need from the page's other players. */
-interface SoundNeighbours {
+interface OtherPlayers {
   stopTimeline(): void;
   pauseOutput(): void;
   clearOutputs(): void;
@@ -64,12 +64,12 @@ export class Sounds {
 
   constructor(
     private readonly host: EditingHost,
-    private readonly neighbours: SoundNeighbours,
+    private readonly otherPlayers: OtherPlayers,
   ) {
     this.player.addEventListener('play', () => {
       if (host.locked()) return this.player.pause();
       this.stopPreviews();
-      neighbours.pauseOutput();
+      otherPlayers.pauseOutput();
     });
   }
 
@@ -101,7 +101,7 @@ export class Sounds {
 
   setMusic(music: ImportedMusic | null): void {
     const address = music && URL.createObjectURL(music.previewBlob);
-    this.neighbours.stopTimeline();
+    this.otherPlayers.stopTimeline();
     release(this.player);
     if (address) this.player.src = address;
     this.player.hidden = !music;
@@ -127,7 +127,7 @@ export class Sounds {
         this.setMusic(music);
         const startsTooLate = host.settings().musicStart >= music.buffer.duration;
         host.changeSettings({ musicEnabled: true, ...(startsTooLate && { musicStart: 0 }) });
-        this.neighbours.clearOutputs();
+        this.otherPlayers.clearOutputs();
         host.message(importedText(music, host.settings()));
       } catch (error) {
         if (isCancelled(job) || isCancellation(error)) this.showImportStatus('已取消配乐导入，原有配乐与成片保留。');
@@ -146,7 +146,7 @@ export class Sounds {
   removeMusic(): void {
     if (this.host.locked()) return;
     this.setMusic(null);
-    this.neighbours.clearOutputs();
+    this.otherPlayers.clearOutputs();
     this.host.render();
     this.host.message('配乐已移除，分集钩子与剪辑区间保留。');
   }
@@ -184,7 +184,7 @@ export class Sounds {
     if (!this.canAudition()) return;
     this.stopPreviews();
     this.player.pause();
-    this.neighbours.pauseOutput();
+    this.otherPlayers.pauseOutput();
     const settings = { ...this.host.settings(), flash: true, musicEnabled: false };
     const duration = settings.flashDuration;
     let audio: PreviewAudioHandle | undefined;
@@ -211,13 +211,13 @@ export class Sounds {
 
   private stopPreviews(): void {
     this.stopAudition();
-    this.neighbours.stopTimeline();
+    this.otherPlayers.stopTimeline();
   }
 
   private changeFlashSound(sound: CustomFlashSound | null): void {
     this.setFlashSound(sound);
     this.host.invalidateEffectsReview();
-    this.neighbours.clearOutputs();
+    this.otherPlayers.clearOutputs();
   }
 
   private showImportStatus(text: string, error = false): void {

@@ -21,7 +21,7 @@ const FLASH_END_MARGIN_SECONDS = 0.005;
 const PROJECT_END_MARGIN_SECONDS = 0.02;
 
 /** What the preview needs from the page's other players. */
-interface PreviewNeighbours {
+interface OtherPlayers {
   sounds(): { music: Sound | null; flashSound: Sound | null };
   /** Stops a flash sound that the user is trying out, and the export player. `withMusic` stops the music player too. */
   silence(withMusic: boolean): void;
@@ -54,7 +54,7 @@ export class PreviewPlayer {
   private sourceUrl = '';
   private generation = 0;
   private frame = 0;
-  private looks = 0;
+  private frameChecks = 0;
   /** Where the user has dragged to while an earlier point was still loading. */
   private draggedTo: number | null = null;
   private audio: PreviewAudioHandle | null = null;
@@ -66,7 +66,7 @@ export class PreviewPlayer {
 
   constructor(
     private readonly host: EditingHost,
-    private readonly neighbours: PreviewNeighbours,
+    private readonly otherPlayers: OtherPlayers,
   ) {
     const on = (names: string[], listener: () => void) => {
       for (const name of names) this.source.addEventListener(name, listener);
@@ -166,7 +166,7 @@ export class PreviewPlayer {
       // A video that is started at its end would begin again.
       playing: play && point.timelineTime < total - VIDEO_END_MARGIN_SECONDS,
     });
-    if (play) this.neighbours.silence(true);
+    if (play) this.otherPlayers.silence(true);
     if (this.timeline.playing && this.wantsSound()) void this.loadWithSound(point, this.generation);
     else this.loadTimelinePoint(point, this.generation);
   }
@@ -236,7 +236,7 @@ export class PreviewPlayer {
   }
 
   clearSource(): void {
-    this.neighbours.closeExpanded();
+    this.otherPlayers.closeExpanded();
     this.closeClip();
     unload(this.source);
     this.selected = '';
@@ -290,7 +290,7 @@ export class PreviewPlayer {
 
   private openClip(clip: SourceClip, onMetadata: () => void): void {
     this.closeClip();
-    this.looks = 0;
+    this.frameChecks = 0;
     this.sourceUrl = URL.createObjectURL(clip.file);
     this.source.onloadedmetadata = onMetadata;
     this.source.src = this.sourceUrl;
@@ -312,13 +312,13 @@ export class PreviewPlayer {
     const hasFlashSound = wantsFlashSound(settings) && this.host.timeline().some(entry => entry.kind === 'black');
     return (
       hasFlashSound ||
-      wantsMusic(this.neighbours.sounds().music, settings) ||
+      wantsMusic(this.otherPlayers.sounds().music, settings) ||
       (!settings.mute && this.host.state.dialogue !== null)
     );
   }
 
   private async loadWithSound(point: TimelinePoint, generation: number): Promise<void> {
-    const { music, flashSound } = this.neighbours.sounds();
+    const { music, flashSound } = this.otherPlayers.sounds();
     this.timeline.loading = true;
     try {
       this.audio = createPreviewAudio(music, this.host.settings(), flashSound, this.host.state.dialogue);
@@ -448,8 +448,8 @@ export class PreviewPlayer {
     const { source, timeline } = this;
     // A held picture may be much older than the position, so any picture is accepted.
     const isThere = timeline.held && timeline.playing ? frameTime(source) !== null : showsPosition(source);
-    if (!source.paused || isThere) this.looks = 0;
-    else if (this.looks++ < MAX_FRAME_CHECKS) {
+    if (!source.paused || isThere) this.frameChecks = 0;
+    else if (this.frameChecks++ < MAX_FRAME_CHECKS) {
       requestAnimationFrame(() => this.paintEffectsPreview());
       return true;
     }
@@ -485,7 +485,7 @@ export class PreviewPlayer {
     if (host.state.job) source.pause();
     // The event arrives late: the video may already be paused again.
     if (source.paused) return;
-    this.neighbours.silence(false);
+    this.otherPlayers.silence(false);
     if (timeline.playing || timeline.loading || (host.route() !== 'music' && !this.hasFrameTransform())) return;
     const time = this.currentTimelineTime() ?? nearestProjectTime(this.host.timeline(), this.selected, source.currentTime);
     this.showTimelinePoint(time ?? timeline.position, true);

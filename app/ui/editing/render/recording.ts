@@ -145,8 +145,8 @@ export class Recording {
 
       /** The recording and the clip wait for each other. Frames may be lost, but the length and the sync stay right. */
       const keepTogether = (lead: number, stands: boolean) => {
-        if (lead <= MAX_LEAD_SECONDS) this.run(content, true);
-        else if (stands) this.run(content, false);
+        if (lead <= MAX_LEAD_SECONDS) this.setRunning(content, true);
+        else if (stands) this.setRunning(content, false);
         if (lead < -MAX_CLIP_LEAD_SECONDS && !clipWaits) {
           clipWaits = true;
           video.pause();
@@ -168,7 +168,7 @@ export class Recording {
           // Keep the last picture until the time of the segment is over.
           progress = { time: end, at: now };
           video.pause();
-          this.run(content, true);
+          this.setRunning(content, true);
           if (left <= 0) resolve();
         } else if (left <= -MAX_EXTRA_SECONDS && recorded >= (end - start) / 2) {
           resolve();
@@ -273,7 +273,7 @@ export class Recording {
   }
 
   /** Starts or pauses the recorder, its clock and the sound together. */
-  private run({ audio }: PhaseContent, on: boolean): void {
+  private setRunning({ audio }: PhaseContent, on: boolean): void {
     const { recorder, clock } = this;
     if (on === (recorder.state === 'recording')) return;
     if (on) {
@@ -295,7 +295,7 @@ export class Recording {
     const message = isFirst ? '无法启动视频录制。' : '无法继续视频录制。';
     let playing: Promise<void> | undefined;
     const answered = mediaEvent(recorder, isFirst ? 'start' : 'resume', job, ANSWER_MS, message, () => {
-      this.run(content, true);
+      this.setRunning(content, true);
       // A clip on its last frame has already ended, and `play()` would start it from the beginning.
       if (!video || video.ended) return;
       const started = video.play().catch(cause => {
@@ -318,7 +318,7 @@ export class Recording {
     const { recorder, job } = this;
     check(job);
     if (recorder.state !== 'recording') return;
-    await mediaEvent(recorder, 'pause', job, ANSWER_MS, '暂停视频录制超时。', () => this.run(content, false));
+    await mediaEvent(recorder, 'pause', job, ANSWER_MS, '暂停视频录制超时。', () => this.setRunning(content, false));
   }
 
   /** The recorder's own handler runs first, so `captureBytes` includes the data when the wait ends. */

@@ -39,7 +39,7 @@ export class ImageSettings {
   studioRatio = '';
   private loading: { version: number; done: Promise<void> } | null = null;
   /** The error about the configuration in the status line. It is cleared when the service turns out to be usable. */
-  private complaint: Session['status'] | null = null;
+  private shownError: Session['status'] | null = null;
 
   constructor(
     private readonly session: Session,
@@ -108,7 +108,7 @@ export class ImageSettings {
       this.choose();
       this.onConfig();
       if (config.configured) {
-        if (session.status === this.complaint) session.setStatus(READY);
+        if (session.status === this.shownError) session.setStatus(READY);
         return session.redraw('composer');
       }
       session.setStatus('图片生成尚未配置或已停用，请联系管理员在后台配置生图 API。', 'error');
@@ -117,6 +117,6 @@ export class ImageSettings {
       this.config = null;
       session.report(error, '无法加载生图配置，请刷新重试');
     }
-    this.complaint = session.status;
+    this.shownError = session.status;
   }
 }

@@ -34,7 +34,7 @@ export async function buildZip(images: AsyncIterable<PackedImage>, count: number
     if (end?.state !== 'completed' && end?.state !== 'cancelled') throw new Failure(end?.message || BROKEN_OFF);
     return end.state === 'completed';
   } catch (error) {
-    file?.giveUp();
+    file?.cancel();
     throw error;
   }
 }

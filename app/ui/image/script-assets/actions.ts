@@ -13,15 +13,15 @@ import { imageAssetPrompt } from './prompts.ts';
 import type { Ticket, Workspace } from './workspace.ts';
 
 async function withEditingBlocked(workspace: Workspace, action: (ticket: Ticket) => Promise<void>): Promise<void> {
-  if (workspace.busy || workspace.reading) return;
-  workspace.reading = true;
+  if (workspace.busy || workspace.editingBlocked) return;
+  workspace.editingBlocked = true;
   workspace.redraw();
   await workspace.attempt(async ticket => {
     try {
       ticket.guard();
       await action(ticket);
     } finally {
-      workspace.reading = false;
+      workspace.editingBlocked = false;
     }
   });
 }

@@ -29,7 +29,8 @@ export function openPromptDialog(workspace: Workspace): PromptDialog {
 
   function save(): void {
     try {
-      if (!ticket.current() || workspace.busy || workspace.reading) throw new Failure('当前状态已变化，请重新打开提示词设置');
+      if (!ticket.current() || workspace.busy || workspace.editingBlocked)
+        throw new Failure('当前状态已变化，请重新打开提示词设置');
       if (Object.values(copy.imagePrompts).some(({ length }) => length > CATEGORY_PROMPT_LIMIT))
         throw new Failure(`每类提示词最多 ${CATEGORY_PROMPT_LIMIT} 字`);
       workspace.replace({ ...workspace.draft, ...structuredClone(copy) });

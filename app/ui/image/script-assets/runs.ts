@@ -61,7 +61,7 @@ export class ExtractionRuns {
 
   async start(): Promise<void> {
     const { workspace, models } = this;
-    if (workspace.busy || workspace.reading) return;
+    if (workspace.busy || workspace.editingBlocked) return;
     await workspace.attempt(async ticket => {
       ticket.guard();
       const readBack = onlyReadsBack(workspace.draft);

@@ -48,7 +48,7 @@ export async function startScriptAssets(composer: DaveduImageComposer, places: P
   }
 
   function editPrompts(): void {
-    if (!workspace.busy && !workspace.reading) void workspace.attempt(() => (prompts = openPromptDialog(workspace)));
+    if (!workspace.busy && !workspace.editingBlocked) void workspace.attempt(() => (prompts = openPromptDialog(workspace)));
   }
 
   function draw(): void {
@@ -71,7 +71,7 @@ export async function startScriptAssets(composer: DaveduImageComposer, places: P
   }
   const followAddress = () => follow(location.hash === '#assets');
 
-  const isWorking = () => workspace.busy || workspace.reading || models.state.loading;
+  const isWorking = () => workspace.busy || workspace.editingBlocked || models.state.loading;
   const hasContent = () => workspace.draft.text !== '' || workspace.draft.assets.length > 0;
   function prepareRestart({ discardUnsaved }: RestartOptions): true {
     if (isWorking() || (!discardUnsaved && prompts?.hasEdits()))

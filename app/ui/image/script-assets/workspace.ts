@@ -29,7 +29,7 @@ export class Workspace {
   lastKnown = '';
   conflict = false;
   /** True while a file is being read, or the user is asked whether to clear the draft. */
-  reading = false;
+  editingBlocked = false;
   /** A run is under way. */
   busy = false;
   stopAsked = false;
@@ -44,7 +44,7 @@ export class Workspace {
   ) {}
 
   get locked(): boolean {
-    return this.busy || this.reading || !this.scope || this.conflict;
+    return this.busy || this.editingBlocked || !this.scope || this.conflict;
   }
 
   /** The handed-over script that the address names; empty for the project's main draft. */
@@ -166,7 +166,7 @@ export class Workspace {
 
   /** For what the user types or ticks: the change stays on the screen even if it can't be saved. */
   async edit(change: (draft: ScriptAssetDraft) => unknown): Promise<void> {
-    if (this.busy || this.reading) return;
+    if (this.busy || this.editingBlocked) return;
     await this.attempt(({ guard }) => {
       guard();
       change(this.draft);

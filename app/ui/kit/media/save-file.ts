@@ -31,7 +31,7 @@ export interface GrowingFile {
   /** Resolves when the file is on the disk, or when it is certain that it won't be. */
   close(): Promise<DownloadEnd>;
   /** Cancels the file. Nothing of it stays on the disk. */
-  giveUp(): void;
+  cancel(): void;
 }
 
 async function sendToDesktop(name: string, mark: string, body: ReadableStream): Promise<DownloadEnd> {
@@ -75,7 +75,7 @@ export function createGrowingFile(name: string, toDesktop = desktop.downloads() 
       await unlessEnded(writer.close());
       return ended;
     },
-    giveUp() {
+    cancel() {
       writer.abort().catch(() => {});
     },
   };

@@ -187,7 +187,7 @@ export class VideoThumbnails {
     if (!job) return;
     this.jobs.delete(target);
     this.watch.unobserve(target);
-    this.rest(job);
+    this.stopReading(job);
   }
 
   clear(): void {
@@ -195,7 +195,7 @@ export class VideoThumbnails {
   }
 
   /** Stops the reading for a request. A request whose video is out of view waits until it is in view again. */
-  private rest(job: Job): void {
+  private stopReading(job: Job): void {
     clearTimeout(job.retryTimer);
     job.making?.abort();
   }
@@ -215,7 +215,7 @@ export class VideoThumbnails {
     const shown = inView();
     for (const job of this.jobs.values()) {
       if (!this.isCurrent(job)) this.remove(job.target);
-      else if (!shown || !job.visible) this.rest(job);
+      else if (!shown || !job.visible) this.stopReading(job);
       else this.advance(job);
     }
   }

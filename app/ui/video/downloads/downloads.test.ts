@@ -23,7 +23,7 @@ const file = {
   end: null,
   write: async () => {},
   close: async (): Promise<DownloadEnd> => ({ state: 'completed' }),
-  giveUp: vi.fn(),
+  cancel: vi.fn(),
 };
 const item = (name: string) => ({ taskNo: name, taskId: name, url: `/${name}`, filename: `${name}.mp4` });
 
@@ -105,7 +105,7 @@ test.each([
   vi.stubGlobal('fetch', async (url: string) => (url === '/a' ? first() : video('video', { 'Content-Length': size })));
   vi.mocked(createGrowingFile).mockReturnValue(file);
   await expect(downloadSelectedTasksAsPackage([item('a'), item('b')], '')).rejects.toThrow(message);
-  expect(file.giveUp).toHaveBeenCalledTimes(vi.mocked(createGrowingFile).mock.calls.length);
+  expect(file.cancel).toHaveBeenCalledTimes(vi.mocked(createGrowingFile).mock.calls.length);
 });
 
 test('a package is finished once the desktop has saved it, and it contains the videos that arrived', async () => {

@@ -110,7 +110,7 @@ export async function packVideos(videos: readonly DownloadItem[], page: PackingP
     if (state !== 'completed') throw new Failure(message || BROKEN_OFF);
     return { kept, failed: skipped.length };
   } catch (error) {
-    file?.giveUp();
+    file?.cancel();
     throw error;
   }
 }

@@ -11,7 +11,7 @@ import { linghuiDiscoveredModel } from '../../presets/linghui.ts';
 import { isLinghuiProvider, isWanxiangVideoCall } from '../../presets/recognisers.ts';
 import { defaultsOf, isBoundTo } from '../catalog.ts';
 
-export interface Shelf {
+export interface DiscoveryContext {
   provider: UpstreamProvider;
   /** The whole catalog: an id is unique across all providers. */
   models: readonly VideoModelCatalogEntry[];
@@ -24,7 +24,7 @@ const upstreamId = (item: DiscoveredModel) => String(upstreamOf(item.providerCal
 /** The type counts only for models from a channel's list. */
 export const isAddable = (item: DiscoveredModel): boolean => !item.channel || item.type === 'video';
 
-export function discoveredModelVersions(item: DiscoveredModel, { provider, models }: Shelf): VideoModelCatalogEntry[] {
+export function discoveredModelVersions(item: DiscoveredModel, { provider, models }: DiscoveryContext): VideoModelCatalogEntry[] {
   const defaults = defaultsOf(provider);
   return models.filter(
     model =>
@@ -42,21 +42,21 @@ function freeId(first: string, stem: string, taken: (id: string) => boolean): st
 
 export function resolveDiscoveredModel(
   item: DiscoveredModel,
-  shelf: Shelf,
+  context: DiscoveryContext,
   { createNew = false, localId }: { createNew?: boolean; localId?: string } = {},
 ): { candidate: DiscoveredModel; existing?: VideoModelCatalogEntry } {
-  const existing = createNew ? undefined : discoveredModelVersions(item, shelf).find(model => !localId || model.id === localId);
-  const taken = (id: string) => shelf.models.some(model => model.id === id);
+  const existing = createNew ? undefined : discoveredModelVersions(item, context).find(model => !localId || model.id === localId);
+  const taken = (id: string) => context.models.some(model => model.id === id);
   if (existing || (!createNew && !taken(item.id))) return { candidate: item, existing };
-  const stem = ['provider', shelf.provider.id, item.channel, item.id].filter(Boolean).join('-');
+  const stem = ['provider', context.provider.id, item.channel, item.id].filter(Boolean).join('-');
   const id = freeId(createNew ? `model-${crypto.randomUUID()}` : stem.slice(0, MODEL_ID_LIMIT), stem, taken);
-  const merged = mergeCallConfigs(defaultsOf(shelf.provider), item.providerCallConfig);
+  const merged = mergeCallConfigs(defaultsOf(context.provider), item.providerCallConfig);
   const providerCallConfig = mergeCallConfigs(merged, { request_config: { upstream_model: upstreamId(item) } });
   return { candidate: { ...item, id, providerCallConfig } };
 }
 
 /** A Wanxiang model stores only its upstream id. Everything else, such as the activation code, comes from its provider. */
-function wanxiangModel(item: DiscoveredModel, { provider, models }: Shelf): DiscoveredModel {
+function wanxiangModel(item: DiscoveredModel, { provider, models }: DiscoveryContext): DiscoveredModel {
   const sold = models.find(model => isBoundTo(model, provider) && (upstreamOf(model.callConfig) || model.id) === item.id);
   const taken = (id: string) => models.some(model => model.id === id && !isBoundTo(model, provider));
   const stem = `wanxiang-${item.id}`;
@@ -65,10 +65,10 @@ function wanxiangModel(item: DiscoveredModel, { provider, models }: Shelf): Disc
 }
 
 /** Gives the listed models the ids and call configurations that their provider needs, if it is one of the known ones. */
-export function withPresets(items: DiscoveredModel[], shelf: Shelf): DiscoveredModel[] {
-  const baseUrl = shelf.provider.apiBaseUrl;
+export function withPresets(items: DiscoveredModel[], context: DiscoveryContext): DiscoveredModel[] {
+  const baseUrl = context.provider.apiBaseUrl;
   if (isLinghuiProvider(baseUrl)) return items.map(item => linghuiDiscoveredModel(baseUrl, item));
-  if (isWanxiangVideoCall({ baseUrl }, defaultsOf(shelf.provider))) return items.map(item => wanxiangModel(item, shelf));
+  if (isWanxiangVideoCall({ baseUrl }, defaultsOf(context.provider))) return items.map(item => wanxiangModel(item, context));
   return items;
 }
 

@@ -41,7 +41,7 @@ export function createDiscovery(admin: AdminConsole, form: ModelForm) {
   }
 
   function show(provider: UpstreamProvider, first: DiscoveryReply): void {
-    const shelf = () => ({ provider, models: admin.data.models });
+    const context = () => ({ provider, models: admin.data.models });
     const chosenVersions = new Map<string, string>();
     const filter = { search: '' };
     let reply = first;
@@ -76,7 +76,7 @@ export function createDiscovery(admin: AdminConsole, form: ModelForm) {
 
     /** Resolves against the catalog as it is now, which may have changed since the row was drawn. */
     function pick(item: DiscoveredModel, choice: { createNew?: boolean; localId?: string }): void {
-      const { candidate, existing } = resolveDiscoveredModel(item, shelf(), choice);
+      const { candidate, existing } = resolveDiscoveredModel(item, context(), choice);
       if (choice.localId && !existing) {
         admin.redraw();
         return;
@@ -90,10 +90,10 @@ export function createDiscovery(admin: AdminConsole, form: ModelForm) {
       const addable = isAddable(item);
       const isImage = item.type === 'image';
       const refusal = isImage ? '图片模型 · 使用生图接口，不能添加到视频配置' : '未识别的模型类型 · 暂不支持添加';
-      const versions = addable ? discoveredModelVersions(item, shelf()) : [];
+      const versions = addable ? discoveredModelVersions(item, context()) : [];
       const sold = versions.length > 0;
       const localId = (versions.find(model => model.id === chosenVersions.get(item.id)) ?? versions[0])?.id;
-      const offeredId = addable ? resolveDiscoveredModel(item, shelf()).candidate.id : item.id;
+      const offeredId = addable ? resolveDiscoveredModel(item, context()).candidate.id : item.id;
       const chooseVersion = (id: string) => {
         chosenVersions.set(item.id, id);
         admin.redraw();

@@ -154,7 +154,7 @@ export class RechargePanel {
         this.dialogs.presentScan();
         mark('feedback', 'instant-feedback');
         let order = shown && isExpiredUnconfirmed(shown) ? shown : await this.#create(this.#requestId || operationId());
-        if (current() && isExpiredUnconfirmed(order)) order = await this.#checkLapsed(order, current);
+        if (current() && isExpiredUnconfirmed(order)) order = await this.#checkExpired(order, current);
         if (current() && hasEndedUnpaid(order)) order = await this.#create(operationId());
         if (!current()) return;
         mark('order-ready', 'create-order');
@@ -302,7 +302,7 @@ export class RechargePanel {
   }
 
   /** Asks the payment gateway whether an expired order was paid. If the cloud refuses, the order stays as it is. */
-  async #checkLapsed(order: PaymentOrder, current: () => boolean): Promise<PaymentOrder> {
+  async #checkExpired(order: PaymentOrder, current: () => boolean): Promise<PaymentOrder> {
     try {
       return (await this.#request(`orders/${encodeURIComponent(order.id)}/check`, {})).order;
     } catch (error) {

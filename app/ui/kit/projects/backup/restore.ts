@@ -9,7 +9,7 @@ import { Failure } from '../../../../rules/failure.ts';
 import { objectOf, own } from '../../../../rules/records.ts';
 import { lockNames, productionScope, storedKeys } from '../../../../rules/stored-keys.ts';
 import type { WorkflowVideoJob, WorkflowVideoRun } from '../../../../rules/workflow/video-run.ts';
-import { ifFree } from '../../locks.ts';
+import { withLockIfFree } from '../../locks.ts';
 import { type PackageMedia, packageRecord } from '../package-cache.ts';
 import { commitRestoredRuns, readRestore, readVideoRun, writeRestore } from '../../workflow/video-run-store.ts';
 import {
@@ -71,7 +71,7 @@ function underLocks(owner: string, scopes: readonly string[], work: () => Promis
   const [scope, ...rest] = new Set(scopes);
   return scope === undefined
     ? work()
-    : ifFree(lockNames.workflowVideo(owner, scope), () => underLocks(owner, rest, work, busy), busy);
+    : withLockIfFree(lockNames.workflowVideo(owner, scope), () => underLocks(owner, rest, work, busy), busy);
 }
 
 /** A restore that must still be completed or undone. The journal of a complete restore also stays until the next one. */

@@ -8,7 +8,7 @@ import { BatchSession } from '../session.ts';
 import { prepareNextShot } from './next-shot.ts';
 import { BatchRun } from './run.ts';
 
-vi.mock('../../../kit/locks.ts', () => ({ whenFree: (_name: string, work: () => unknown) => work() }));
+vi.mock('../../../kit/locks.ts', () => ({ withLock: (_name: string, work: () => unknown) => work() }));
 vi.mock('../../assets/store.ts', async original => ({ ...(await original<object>()), assetListState: () => 'read' }));
 vi.mock('../../submit/queue.ts', async original => ({
   ...(await original<object>()),

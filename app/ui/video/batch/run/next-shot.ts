@@ -3,7 +3,7 @@
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { own } from '../../../../rules/records.ts';
 import { lockNames } from '../../../../rules/stored-keys.ts';
-import { whenFree } from '../../../kit/locks.ts';
+import { withLock } from '../../../kit/locks.ts';
 import { isSaved } from '../../assets/helpers.ts';
 import type { PageAsset } from '../../assets/state.ts';
 import { assetListState } from '../../assets/store.ts';
@@ -131,7 +131,7 @@ async function queueShot(run: BatchRun, preparation: Preparation): Promise<void>
   const prepared = await prepareReferences(run, preparation, assets);
   // Hold the lock until both the task and the shot's link to it are stored. Otherwise another page that runs the batch could make
   // a second task for the shot.
-  const isQueued = await whenFree(
+  const isQueued = await withLock(
     lockNames.batchTasks(batch.owner, batch.projectId),
     async () => {
       const plan = unchangedPlan('素材在本镜准备期间发生变化，请重新匹配');

@@ -5,7 +5,7 @@ import { shared } from '../../../../rules/queue.ts';
 import { own } from '../../../../rules/records.ts';
 import { lockNames } from '../../../../rules/stored-keys.ts';
 import type { TaskPresentation } from '../../../kit/contracts/video.ts';
-import { whenFree } from '../../../kit/locks.ts';
+import { withLock } from '../../../kit/locks.ts';
 import { onViewChange } from '../../../kit/page/visible.ts';
 import { signedInName } from '../../account/state.ts';
 import { projectEditor } from '../../composer/drafts.ts';
@@ -313,7 +313,7 @@ export class BatchRun {
       if (earlier.length) this.giveUp(batch.id, earlier);
     };
     // If this fails, the link can be restored later: the new task names the task that it was made for.
-    await whenFree(lockNames.batchTasks(owner, task.projectId), follow).catch(() => undefined);
+    await withLock(lockNames.batchTasks(owner, task.projectId), follow).catch(() => undefined);
   }
 
   private pauseFor(task: VideoTaskRecord): void {
