@@ -41,7 +41,7 @@ function tell({ state, origin, accounts = [], password, library }) {
     console.log(`Accounts, all with the password ${password}:`);
     for (const { username, role, balance } of accounts) console.log(`  ${username.padEnd(10)} ${role}, balance ${balance}`);
   }
-  if (library) console.log(`Results land in: ${library}`);
+  if (library) console.log(`Results are saved in: ${library}`);
   console.log('Close the window or press Ctrl+C to end.');
 }
 

@@ -32,7 +32,7 @@ export interface OpenWindow {
   close(): Promise<void>;
 }
 
-export interface Track {
+export interface Launcher {
   /**
    * Starts the program and waits until its page has loaded. With `server`, its cloud is the local server, reached through the
    * network like the real one. With `inside`, the simulated cloud runs in the program: only the program's own time is measured.
@@ -120,7 +120,7 @@ async function attach(
   }
 }
 
-export async function openTrack(): Promise<Track> {
+export async function openLauncher(): Promise<Launcher> {
   const identity = createIdentity(Date.now(), 'localhost');
   const server = createSecureServer({ key: identity.key, cert: identity.cert, allowHTTP1: true }, (request, reply) => {
     answer(request, reply).catch(() => reply.stream?.destroy());

@@ -1,8 +1,8 @@
-// Runs the measurements in tests/bench. Each file's default export can open windows through `track`, and returns result lines.
+// Runs the measurements in tests/bench. Each file's default export can open windows through `launcher`, and returns result lines.
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { openTrack, type Track } from './bench-windows.ts';
+import { openLauncher, type Launcher } from './bench-windows.ts';
 
 export interface Line {
   name: string;
@@ -15,7 +15,7 @@ export interface Line {
   detail?: string;
 }
 
-export type Measurement = (track: Track) => Promise<Line[]>;
+export type Measurement = (launcher: Launcher) => Promise<Line[]>;
 
 const meets = ({ value, aim }: Line) => {
   const limit = Number(aim.slice(1));
@@ -34,7 +34,7 @@ const show = (line: Line) => {
   );
 };
 
-const track = await openTrack();
+const launcher = await openLauncher();
 const lines: Line[] = [];
 let failed = false;
 try {
@@ -42,7 +42,7 @@ try {
     // All measurements together take long. So print each result at once, and go on when one measurement fails.
     try {
       const { default: measure } = (await import(pathToFileURL(join(folder, file)).href)) as { default: Measurement };
-      const measured = await measure(track);
+      const measured = await measure(launcher);
       measured.forEach(show);
       lines.push(...measured);
     } catch (error) {
@@ -51,7 +51,7 @@ try {
     }
   }
 } finally {
-  await track.close();
+  await launcher.close();
 }
 
 console.log(

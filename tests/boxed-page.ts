@@ -143,13 +143,13 @@ export interface Page extends PageModules {
   window: Record<string, unknown>;
   document: Document;
   /** Lets time pass and runs everything that is due. Returns at once when the page is killed. */
-  pass(ms: number): Promise<void>;
+  passTime(ms: number): Promise<void>;
   /**
    * Kills the page at its n-th contact with the cloud or the disk from now on. Contacts are: before a request leaves, before its
    * reply arrives, while a write is under way, and after it has reached the disk. Kills between two contacts would leave the same
    * data behind, so they need no tests.
    */
-  dieIn(touches: number, options?: { loseWrites?: boolean }): void;
+  killAtContact(contacts: number, options?: { loseWrites?: boolean }): void;
 }
 
 export interface World {
@@ -190,7 +190,7 @@ export async function createWorld(
 
   const open = async (): Promise<Page> => {
     let dead = false;
-    let touchesLeft = Number.POSITIVE_INFINITY;
+    let contactsLeft = Number.POSITIVE_INFINITY;
     let loseWrites = false;
     let fetching = 0;
     let opening = 0;
@@ -208,13 +208,13 @@ export async function createWorld(
       for (const db of connections) db.close();
       for (const [name, holder] of locked) if (holder === page) locked.delete(name);
     };
-    const touch = () => {
-      if (!dead && --touchesLeft <= 0) kill();
+    const countContact = () => {
+      if (!dead && --contactsLeft <= 0) kill();
     };
 
     const boxedFetch = async (input: string | Request, init?: RequestInit): Promise<Response> => {
       const request = new Request(input instanceof Request ? input : new URL(input, cloud.hosts.cloud), init);
-      touch();
+      countContact();
       if (dead) return never();
       fetching++;
       try {
@@ -223,7 +223,7 @@ export async function createWorld(
         const reply = await Promise.race([person.fetch(request), aborted]);
         // Read the whole body first, so that the page can't be killed between the start of the reply and its body.
         const whole = new Response(await reply.arrayBuffer(), { status: reply.status, headers: reply.headers });
-        touch();
+        countContact();
         return dead ? await never() : whole;
       } finally {
         fetching--;
@@ -250,9 +250,9 @@ export async function createWorld(
             tx.addEventListener('complete', () => {
               writing.delete(tx);
               page.written++;
-              touch();
+              countContact();
             });
-            touch();
+            countContact();
             return tx;
           };
         });
@@ -325,14 +325,14 @@ export async function createWorld(
       get dead() {
         return dead;
       },
-      async pass(ms) {
+      async passTime(ms) {
         const end = time.now + ms;
         do await quiet();
         while (!dead && time.step(end));
         if (!dead) time.now = end;
       },
-      dieIn(touches, options = {}) {
-        touchesLeft = touches;
+      killAtContact(contacts, options = {}) {
+        contactsLeft = contacts;
         loseWrites = options.loseWrites ?? false;
       },
     };

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { type App, type AppOptions, startApp } from './harness.ts';
 
-export interface Traveller {
+export interface JourneyTools {
   /** Starts the program; it is closed when the journey ends, whichever way. */
   start(options?: AppOptions): Promise<App>;
   /** One line of the report: what was done, what was seen. */
@@ -23,7 +23,7 @@ export interface Journey {
   lacks?: string;
   /** Runs after all others, with the machine to itself, because it checks what is recorded in real time. */
   alone?: true;
-  run(traveller: Traveller): Promise<void>;
+  run(tools: JourneyTools): Promise<void>;
 }
 
 const folder = join(import.meta.dirname, 'journeys');
@@ -57,7 +57,7 @@ async function run(name: string, times: number | undefined, shared: boolean): Pr
         reject(new Error(`The journey has not ended within ${limit / 1000} s.`));
       }, limit);
     });
-    const travel = journey.run({
+    const running = journey.run({
       times: times ?? journey.rounds ?? 1,
       tell: text => lines.push(text),
       async start(options) {
@@ -66,7 +66,7 @@ async function run(name: string, times: number | undefined, shared: boolean): Pr
         return app;
       },
     });
-    await Promise.race([travel, tooLong]).finally(() => clearTimeout(late));
+    await Promise.race([running, tooLong]).finally(() => clearTimeout(late));
   } catch (error) {
     failure = error;
   }

@@ -65,19 +65,19 @@ export function createDeliveries(cloud: Pick<Cloud, 'tasks' | 'media' | 'clock' 
 
 export type Deliveries = ReturnType<typeof createDeliveries>;
 
-const mayRead = (cloud: Cloud, reader: Account, task: VideoTask, road: string): boolean => {
-  if (road === 'admin') return reader.role === 'admin';
+const mayRead = (cloud: Cloud, reader: Account, task: VideoTask, role: string): boolean => {
+  if (role === 'admin') return reader.role === 'admin';
   if (task.username === reader.username) return true;
-  return road === 'agent' && (reader.primaryAdmin || cloud.accounts.accounts.get(task.username)?.studio === reader.username);
+  return role === 'agent' && (reader.primaryAdmin || cloud.accounts.accounts.get(task.username)?.studio === reader.username);
 };
 
 /** Finds the video with this id. Throws the reason if the video isn't ready, has been deleted or can't be read. */
-async function videoOf(cloud: Cloud, call: Call, id: string, road: string): Promise<{ task: VideoTask; made: MediaFile }> {
+async function videoOf(cloud: Cloud, call: Call, id: string, role: string): Promise<{ task: VideoTask; made: MediaFile }> {
   const { tasks, deliveries, clock } = cloud;
   const found = deliveries.find(id);
-  if (!found || !mayRead(cloud, call.account, found.task, road)) throw new Refusal(404, '任务不存在', { code: 'task_not_found' });
+  if (!found || !mayRead(cloud, call.account, found.task, role)) throw new Refusal(404, '任务不存在', { code: 'task_not_found' });
   const task = applyFaults(cloud, call, found.task);
-  if (task.deletedAt && road === 'user') throw new Refusal(410, '任务已被删除', { code: 'video_task_deleted' });
+  if (task.deletedAt && role === 'user') throw new Refusal(410, '任务已被删除', { code: 'video_task_deleted' });
   const waiting = (endsAt: number) => {
     const retry_after = Math.min(120, Math.max(1, Math.ceil((endsAt - clock.now()) / 1000)));
     return new Refusal(409, '视频正在准备中，请稍候', { code: 'video_result_pending', result_pending: true, retry_after });
@@ -95,8 +95,8 @@ async function videoOf(cloud: Cloud, call: Call, id: string, road: string): Prom
   return { task, made: await deliveries.file(task, { ...upscale, attempt: found.attempt }) };
 }
 
-async function content(cloud: Cloud, call: Call, id: string, road = 'user'): Promise<Response> {
-  const { task, made } = await videoOf(cloud, call, id, road);
+async function content(cloud: Cloud, call: Call, id: string, role = 'user'): Promise<Response> {
+  const { task, made } = await videoOf(cloud, call, id, role);
   const { headers } = call.request;
   const signed = headers.get(HEADER_NAMES.mediaSource) === '1' && !headers.has(HEADER_NAMES.mediaProxy);
   const armed = signed ? call.scenario('video.signed-source', { task: task.id, key: task.key }) : undefined;
@@ -144,11 +144,11 @@ export const deliveryRoutes = (cloud: Cloud): Route[] => {
     if (!task || task.username !== call.account.username) throw new Refusal(404, '任务不存在', { code: 'task_not_found' });
     return applyFaults(cloud, call, task);
   };
-  const read = (path: string, road?: string): Route => ({
+  const read = (path: string, role?: string): Route => ({
     method: 'GET',
     path,
     access: 'account',
-    answer: call => content(cloud, call, call.params.id!, road),
+    answer: call => content(cloud, call, call.params.id!, role),
   });
 
   return [

@@ -20,8 +20,8 @@ const shot = (index: number) => {
   ].join('\n');
 };
 
-export default (async track => {
-  const program = await track.openProgram('inside');
+export default (async launcher => {
+  const program = await launcher.openProgram('inside');
   try {
     const names = Array.from({ length: ASSETS }, (_, number) => name(number));
     await program.run(

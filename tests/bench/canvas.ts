@@ -91,8 +91,8 @@ async function measure(move: (typeof MOVES)[number], frames: number): Promise<nu
   return times;
 }
 
-export default (async track => {
-  const program = await track.openProgram('inside');
+export default (async launcher => {
+  const program = await launcher.openProgram('inside');
   try {
     await signInWithProjects(program, ['large']);
     await program.run(openBoard, databases.creativeCanvas.name);

@@ -48,9 +48,9 @@ async function openConversation(address: string): Promise<void> {
     await new Promise(done => setTimeout(done, 50));
 }
 
-export default (async track => {
+export default (async launcher => {
   const contexts = Array.from({ length: 5 }, contextMs);
-  const program = await track.openProgram('inside');
+  const program = await launcher.openProgram('inside');
   try {
     const address = '/chat?project=inn';
     await signInWithProjects(program, ['inn']);

@@ -28,13 +28,13 @@ async function maskWhileAsking(portrait: string) {
   return { ms, slowest };
 }
 
-export default (async track => {
+export default (async launcher => {
   if (lacksFaceData) {
     console.log(`– skipped: eye-mask (needs ${lacksFaceData})`);
     return [];
   }
   const portrait = (await sharp(frontalPortrait).resize(2048).jpeg({ quality: 92 }).toBuffer()).toString('base64');
-  const program = await track.openProgram('inside');
+  const program = await launcher.openProgram('inside');
   try {
     const memory = () => (process.platform === 'linux' ? residentMiB(program.process.pid) : Number.NaN);
     await pause(1000);

@@ -70,8 +70,8 @@ async function readAndScroll() {
   return { loaded, frames };
 }
 
-export default (async track => {
-  const program = await track.openProgram('inside');
+export default (async launcher => {
+  const program = await launcher.openProgram('inside');
   try {
     await program.run(async password => {
       const post = (path: string, body: object) =>

@@ -1,7 +1,7 @@
 // Measures what the program's layers cost a request: time, throughput, memory.
 import { execFileSync } from 'node:child_process';
 import type { Line, Measurement } from '../bench.ts';
-import { median, round, type OpenWindow, type Track } from '../bench-windows.ts';
+import { median, round, type OpenWindow, type Launcher } from '../bench-windows.ts';
 
 /** Milliseconds of a small request, which passes every layer. */
 const small = (side: OpenWindow, times: number) =>
@@ -47,8 +47,8 @@ async function smallRequests(name: string, program: OpenWindow, bare: OpenWindow
   return { name, value: round(one - other), unit: 'ms', aim: '≤ 1', detail };
 }
 
-async function longBodies(track: Track, bare: OpenWindow): Promise<Line[]> {
-  const program = await track.openProgram();
+async function longBodies(launcher: Launcher, bare: OpenWindow): Promise<Line[]> {
+  const program = await launcher.openProgram();
   try {
     const rates: Record<'program' | 'bare', number[]> = { program: [], bare: [] };
     for (let turn = 0; turn < 5; turn++) {
@@ -71,13 +71,13 @@ async function longBodies(track: Track, bare: OpenWindow): Promise<Line[]> {
   }
 }
 
-export default (async track => {
-  const bare = await track.openBare();
+export default (async launcher => {
+  const bare = await launcher.openBare();
   try {
     return [
-      await smallRequests('small request, added', await track.openProgram('inside'), bare),
-      await smallRequests('the same when it goes on to the server', await track.openProgram('server'), bare),
-      ...(await longBodies(track, bare)),
+      await smallRequests('small request, added', await launcher.openProgram('inside'), bare),
+      await smallRequests('the same when it goes on to the server', await launcher.openProgram('server'), bare),
+      ...(await longBodies(launcher, bare)),
     ];
   } finally {
     await bare.close();

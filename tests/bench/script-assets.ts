@@ -80,8 +80,8 @@ async function showAndRefresh(project: string, count: number) {
   return { first, later, reads };
 }
 
-export default (async track => {
-  const program = await track.openProgram('inside');
+export default (async launcher => {
+  const program = await launcher.openProgram('inside');
   try {
     await program.run(
       async (password, id) => {

@@ -51,8 +51,8 @@ const importAndDivide = async (text: string) => {
   return { imported, total: performance.now() - began, episodes: page.querySelectorAll('.episode').length };
 };
 
-export default (async track => {
-  const program = await track.openProgram('inside');
+export default (async launcher => {
+  const program = await launcher.openProgram('inside');
   try {
     await program.run(async password => {
       const body = JSON.stringify({ username: 'demo', password });

@@ -64,8 +64,8 @@ function countedLength(address: string): number {
   return Number(page?.querySelector('#novelLength')?.textContent?.replace(/\D/g, ''));
 }
 
-export default (async track => {
-  const program = await track.openProgram('inside');
+export default (async launcher => {
+  const program = await launcher.openProgram('inside');
   const shapes = [
     { project: 'forty', episodes: 40, name: 'keystroke, 2,000 shots in 40 episodes' },
     { project: 'single', episodes: 1, name: 'keystroke, 2,000 shots in one episode' },

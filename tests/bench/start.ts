@@ -18,18 +18,18 @@ async function firstPaint(open: () => Promise<OpenWindow>): Promise<number> {
   }
 }
 
-export default (async track => {
+export default (async launcher => {
   const starts: [name: string, open: () => Promise<OpenWindow>][] = [
-    ['start to first paint, of a bare window', track.openProgram],
+    ['start to first paint, of a bare window', launcher.openProgram],
   ];
   // With NODE_EXTRA_CA_CERTS, Node reads all its certificate authorities before it runs any program. So measure without it, too.
   if (process.env['NODE_EXTRA_CA_CERTS']) {
     starts.push([
       'start to first paint, without NODE_EXTRA_CA_CERTS',
-      () => track.openProgram('server', { NODE_EXTRA_CA_CERTS: undefined }),
+      () => launcher.openProgram('server', { NODE_EXTRA_CA_CERTS: undefined }),
     ]);
   }
-  const sides = [track.openBare, ...starts.map(([, open]) => open)].map(open => ({ open, times: [] as number[] }));
+  const sides = [launcher.openBare, ...starts.map(([, open]) => open)].map(open => ({ open, times: [] as number[] }));
   for (let turn = 0; turn < 22; turn++) for (const { open, times } of sides) times.push(await firstPaint(open));
   // The first start of a profile does more than every later one.
   const [bare = 0, ...programs] = sides.map(({ times }) => median(times.slice(1)));

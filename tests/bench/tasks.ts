@@ -6,8 +6,8 @@ import { median, round } from '../bench-windows.ts';
 /** How many videos the sample account `heavy` has. */
 const CARDS = 2000;
 
-export default (async track => {
-  const program = await track.openProgram('inside');
+export default (async launcher => {
+  const program = await launcher.openProgram('inside');
   try {
     await program.run(async password => {
       const post = (path: string, body: object) =>

@@ -8,14 +8,14 @@ import { UPDATE_PATHS } from '../../app/rules/releases.ts';
 import { deltaOf, releaseOf, TEST_KEY } from '../../app/updates/installer/test-releases.ts';
 import { type App, cloudOrigin } from '../harness.ts';
 import { installations, installProgram, makeInstaller, partsOf, releaseInstaller } from '../installed-program.ts';
-import type { Journey, Traveller } from '../journey.ts';
+import type { Journey, JourneyTools } from '../journey.ts';
 import { atDisk, atRequest, type Round, startKills } from '../kills/index.ts';
 
 export default {
   title: 'A new version downloads although the connection breaks, is installed when the user asks, and a failure is reported',
   rounds: 6,
-  run: async traveller => {
-    await Promise.all([update, killDuringUpdates].map(part => inFolder(place => part(traveller, place))));
+  run: async tools => {
+    await Promise.all([update, killDuringUpdates].map(part => inFolder(place => part(tools, place))));
   },
 } satisfies Journey;
 
@@ -42,7 +42,7 @@ async function check(app: App, version: string): Promise<AppUpdateInfo> {
   return info;
 }
 
-async function update({ start, tell }: Traveller, place: string): Promise<void> {
+async function update({ start, tell }: JourneyTools, place: string): Promise<void> {
   const at = (name: string) => join(place, name);
   installProgram(at('应用 程序'), '1.3.0');
   mkdirSync(at('releases'));
@@ -152,11 +152,11 @@ const MOMENTS = {
 };
 
 /** Kills the program during updates. Only updates that it has allowed may be installed, and it must always start again. */
-async function killDuringUpdates(traveller: Traveller, place: string): Promise<void> {
+async function killDuringUpdates(tools: JourneyTools, place: string): Promise<void> {
   const [installed, releases] = [join(place, '应用 程序'), join(place, 'releases')];
   installProgram(installed, '1.3.0');
   const env = { DAVEDU_UPDATE_SYSTEM: 'win32-x64', DAVEDU_UPDATE_KEY: TEST_KEY };
-  const kills = await startKills(traveller, { as: 'demo', installed, cloud: { releases }, env });
+  const kills = await startKills(tools, { as: 'demo', installed, cloud: { releases }, env });
   const { app, until } = kills;
   const isReady = async (version: string, action: Action) => {
     const { status, release } = await ask(app, action);
@@ -186,5 +186,5 @@ async function killDuringUpdates(traveller: Traveller, place: string): Promise<v
       assert.deepEqual(installations(installed), allowed);
     },
   });
-  traveller.tell(`only what had been allowed was installed: ${allowed.join(', ')}`);
+  tools.tell(`only what had been allowed was installed: ${allowed.join(', ')}`);
 }

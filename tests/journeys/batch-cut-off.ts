@@ -23,11 +23,11 @@ const INTERRUPTIONS: Record<string, (app: App, runs: Runs) => Promise<unknown>> 
 
 export default {
   title: 'A batch that is reloaded, cut off or signed out pays for each shot once, and continues only when the user says so',
-  async run(traveller) {
-    const kills = await startKills(traveller, { as: 'demo' });
+  async run(tools) {
+    const kills = await startKills(tools, { as: 'demo' });
     const { app } = kills;
     const interruptions = Object.entries(INTERRUPTIONS);
-    const rounds = Math.max(interruptions.length, traveller.times);
+    const rounds = Math.max(interruptions.length, tools.times);
     await createProjectWithAssets(app);
     const runs = new Runs(kills);
     await runs.import(rounds);
@@ -51,7 +51,7 @@ export default {
       runs.check(`${name} ${isAtOrder ? 'during an order' : 'while a shot was shown'}`);
     }
     const { paid, backups } = await runs.checkBalance();
-    traveller.tell(`${rounds} times reloaded, cut off or signed out`);
-    traveller.tell(`${paid} shots paid once each, ${backups} of them on the backup model`);
+    tools.tell(`${rounds} times reloaded, cut off or signed out`);
+    tools.tell(`${paid} shots paid once each, ${backups} of them on the backup model`);
   },
 } satisfies Journey;

@@ -21,12 +21,12 @@ const MOMENTS = {
 
 export default {
   title: 'After a kill, a batch pays for each shot once and continues only when the user says so',
-  async run(traveller) {
-    const kills = await startKills(traveller, { as: 'demo' });
+  async run(tools) {
+    const kills = await startKills(tools, { as: 'demo' });
     const { app } = kills;
     await createProjectWithAssets(app);
     const runs = new Runs(kills);
-    await runs.import(Math.max(traveller.times, Object.keys(MOMENTS).length));
+    await runs.import(Math.max(tools.times, Object.keys(MOMENTS).length));
 
     let trouble: Armed | undefined;
     let recordAtStart = '';
@@ -50,8 +50,8 @@ export default {
       },
     });
     assert(runs.forgotten > 0 || process.env['MOMENT']);
-    traveller.tell(`${runs.forgotten} shots had been ordered although the batch's record did not show it`);
+    tools.tell(`${runs.forgotten} shots had been ordered although the batch's record did not show it`);
     const { paid, backups } = await runs.checkBalance();
-    traveller.tell(`${paid} shots were paid for once each, ${backups} of them on the backup model`);
+    tools.tell(`${paid} shots were paid for once each, ${backups} of them on the backup model`);
   },
 } satisfies Journey;

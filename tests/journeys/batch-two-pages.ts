@@ -27,21 +27,21 @@ async function run(page: Frame, button: string, shot: number): Promise<void> {
 }
 
 /** Holds back the page's orders, as a slow connection would. Returns two functions: one waits for an order, one releases all. */
-async function holdOrders(page: Frame): Promise<[orderStands: () => Promise<unknown>, letOrdersGo: () => Promise<void>]> {
+async function holdOrders(page: Frame): Promise<[orderHeld: () => Promise<unknown>, releaseOrders: () => Promise<void>]> {
   await page.evaluate(() => {
     const { fetch } = window;
     const released = new Promise(resolve => addEventListener('orders-released', resolve));
     window.fetch = async (input, init) => {
       const { method, url } = new Request(input, { method: init?.method });
       if (method === 'POST' && url.endsWith('/v1/videos')) {
-        document.body.dataset['order'] = 'stands';
+        document.body.dataset['order'] = 'held';
         await released;
       }
       return fetch(input, init);
     };
   });
   const release = () => page.evaluate(() => void dispatchEvent(new Event('orders-released')));
-  return [() => page.waitForSelector('[data-order="stands"]'), release];
+  return [() => page.waitForSelector('[data-order="held"]'), release];
 }
 
 /** Makes the page's disk slow: a queued shot takes long to be stored, and the page keeps each lock for longer. */
@@ -57,13 +57,13 @@ const slowDisk = (page: Frame) =>
       return put.call(this, value, key);
     };
     const { request } = navigator.locks;
-    const letGoLate = (name: string, options: LockOptions, hold: LockGrantedCallback<unknown>) =>
+    const releaseLate = (name: string, options: LockOptions, hold: LockGrantedCallback<unknown>) =>
       request.call(navigator.locks, name, options, async lock => {
         const given = await hold(lock);
         if (lock) await new Promise(resolve => setTimeout(resolve, ms));
         return given;
       });
-    Object.assign(navigator.locks, { request: letGoLate });
+    Object.assign(navigator.locks, { request: releaseLate });
   }, SLOW_MS);
 
 const hasTask = (page: Frame, status: string) =>
@@ -87,9 +87,9 @@ export default {
     const workspace = await enterProject(app);
     await workspace.waitForSelector(RESUBMIT_BUTTON);
     const embedded = await reopenBatch(app, await openScript(app, PROJECT.id));
-    const [orderStands, releaseOrders] = await holdOrders(embedded);
+    const [orderHeld, releaseOrders] = await holdOrders(embedded);
     await run(embedded, '#batchRetry', 1);
-    await orderStands();
+    await orderHeld();
     await enterProject(app);
     await hasTask(workspace, 'reconciliation_required');
     assert.equal(await workspace.$(RESUBMIT_BUTTON), null);

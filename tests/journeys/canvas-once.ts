@@ -73,8 +73,8 @@ function check({ cloud }: App, boards: CanvasBoard[], when: string): string {
 
 export default {
   title: 'A canvas job is paid once and its results arrive once, although the program is killed between the click and the card',
-  async run(traveller) {
-    const kills = await startKills(traveller, { as: 'demo' });
+  async run(tools) {
+    const kills = await startKills(tools, { as: 'demo' });
     const { app } = kills;
     await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
     let page = await openCanvas(app, 'inn');
@@ -122,6 +122,6 @@ export default {
         check(app, await storedBoards(page), moment);
       },
     });
-    traveller.tell(check(app, await storedBoards(page), 'at the end'));
+    tools.tell(check(app, await storedBoards(page), 'at the end'));
   },
 } satisfies Journey;

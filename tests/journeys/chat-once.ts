@@ -27,8 +27,8 @@ function assertPaidOnce(app: App, question: string): void {
 
 export default {
   title: 'After a lost connection or a kill, "继续回复" sends the same request, and the reply is paid for once',
-  async run(traveller) {
-    const kills = await startKills(traveller, { as: 'demo' });
+  async run(tools) {
+    const kills = await startKills(tools, { as: 'demo' });
     const { app } = kills;
     let page = await openChat(app, 'inn', '临江客栈');
     const questionOf = (number: number) => `画一张第 ${number} 夜的长街`;

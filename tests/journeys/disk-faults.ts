@@ -34,10 +34,10 @@ const MOMENTS = {
 
 export default {
   title: 'The library loses nothing and leaves no stray files when it is killed while saving, or the disk is full or locked',
-  async run(traveller) {
+  async run(tools) {
     const sign = join(tmpdir(), `davedu-faults-${randomUUID()}`);
     const preload = [join(import.meta.dirname, '../faulty-disk.mjs')];
-    const kills = await startKills(traveller, { as: 'demo', preload, env: { DAVEDU_TEST_FAULTS: sign } });
+    const kills = await startKills(tools, { as: 'demo', preload, env: { DAVEDU_TEST_FAULTS: sign } });
     const { app } = kills;
     const made = await app.request('POST', '/api/library/projects', { id: 'p1', name: '江上客栈' });
     writeFileSync(join(made.body.project.localFolder, '视频/1.mp4'), 'a video of my own');
@@ -83,10 +83,8 @@ export default {
     rmSync(sign);
     const videos = await videosArrive(kills);
     records += check(app, accepted, 'after the disk faults');
-    traveller.tell(`on a disk that fails now and then, ${refused} of ${4 * Object.keys(works).length} requests were refused`);
-    traveller.tell(
-      `${records} record files read, all whole; ${accepted.size - 1} accepted uploads and ${videos} videos, none lost`,
-    );
+    tools.tell(`on a disk that fails now and then, ${refused} of ${4 * Object.keys(works).length} requests were refused`);
+    tools.tell(`${records} record files read, all whole; ${accepted.size - 1} accepted uploads and ${videos} videos, none lost`);
   },
 } satisfies Journey;
 

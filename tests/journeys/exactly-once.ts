@@ -49,13 +49,13 @@ const OWN_TROUBLES: Record<string, Trouble> = {
 
 export default {
   title: 'A video is made once, paid once and never lost, although the program is killed between the click and the answer',
-  async run(traveller) {
-    const kills = await startKills(traveller, { as: 'demo' });
+  async run(tools) {
+    const kills = await startKills(tools, { as: 'demo' });
     const { app } = kills;
     await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
     let page = await enter(app);
     await checkSecondPage(kills, page);
-    traveller.tell('a second page with the same task list did not touch the task that the first page was preparing');
+    tools.tell('a second page with the same task list did not touch the task that the first page was preparing');
 
     let trouble: Armed | undefined;
     let expired = false;
@@ -90,7 +90,7 @@ export default {
       },
     });
     const { sent, made, paid, again } = await check(app, page, 'at the end');
-    traveller.tell(`${sent} tasks sent, ${made} made, ${paid} paid; ${again} sent again after "full"`);
+    tools.tell(`${sent} tasks sent, ${made} made, ${paid} paid; ${again} sent again after "full"`);
   },
 } satisfies Journey;
 

@@ -32,8 +32,8 @@ async function delayPictures({ cloud, until }: App, count: number): Promise<void
 
 export default {
   title: 'Pictures ordered on four pages are saved in their project although the pages were left, and each is paid for once',
-  async run(traveller) {
-    const kills = await startKills(traveller, { as: 'demo', cloud: { pace: 'staged' } });
+  async run(tools) {
+    const kills = await startKills(tools, { as: 'demo', cloud: { pace: 'staged' } });
     const { app } = kills;
     const { body } = await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
     const folder: string = body.project.localFolder;
@@ -88,7 +88,7 @@ export default {
     assert.deepEqual(charged.map(({ about }) => about).sort(), jobs);
     const made = await picturesMade(app);
     assert.deepEqual(picturesIn(folder), made);
-    traveller.tell(`after the next start, on another page, the folder held ${made.length} pictures, each paid once`);
+    tools.tell(`after the next start, on another page, the folder held ${made.length} pictures, each paid once`);
 
     await app.quit();
     app.cloud.clock.advance(48 * HOUR);
@@ -108,6 +108,6 @@ export default {
     await script.waitForSelector('.asset img');
     assert.deepEqual(picturesIn(folder), made);
     assert.equal(app.cloud.log.find(CREATE).length, 4);
-    traveller.tell('two days later every page showed its picture');
+    tools.tell('two days later every page showed its picture');
   },
 } satisfies Journey;

@@ -34,8 +34,8 @@ const madeBy = (app: App) =>
 
 export default {
   title: 'An image job is made once, paid once and never lost, although the program is killed between the click and the picture',
-  async run(traveller) {
-    const kills = await startKills(traveller, { as: 'demo' });
+  async run(tools) {
+    const kills = await startKills(tools, { as: 'demo' });
     const { app } = kills;
     const { body } = await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
     const folder: string = body.project.localFolder;
@@ -63,7 +63,7 @@ export default {
         await check(app, page, folder, moment);
       },
     });
-    traveller.tell(await check(app, page, folder, 'at the end'));
+    tools.tell(await check(app, page, folder, 'at the end'));
   },
 } satisfies Journey;
 

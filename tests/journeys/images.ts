@@ -7,7 +7,7 @@ import type { ElementHandle, Frame } from 'puppeteer-core';
 import { enter } from '../fields.ts';
 import type { App } from '../harness.ts';
 import { CREATE, cardsOf, compose, openImages, picturesIn, picturesMade, sha256 } from '../image-page.ts';
-import type { Journey, Traveller } from '../journey.ts';
+import type { Journey, JourneyTools } from '../journey.ts';
 
 const HAT = join(import.meta.dirname, '../../cloud/media/hat.jpg');
 /** "红灯" as Chinese Windows writes it. */
@@ -36,8 +36,8 @@ async function rename(page: Frame, number: number, name: string): Promise<void> 
 
 export default {
   title: 'Pictures are made, saved in the project’s folder, renamed, added to the library, made again, deleted and downloaded',
-  async run(traveller) {
-    const { start, tell } = traveller;
+  async run(tools) {
+    const { start, tell } = tools;
     const app = await start({ as: 'demo' });
     const { body } = await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
     const folder: string = body.project.localFolder;
@@ -127,7 +127,7 @@ export default {
     tell('thirty prompts from a text file in GB18030 were all made; the journal keeps only the failed picture');
 
     await app.quit();
-    await withoutLibrary(traveller);
+    await withoutLibrary(tools);
   },
 } satisfies Journey;
 
@@ -161,7 +161,7 @@ async function secondPage(page: Frame): Promise<Frame> {
 }
 
 /** The demonstration has no library on the disk, so its pictures are saved as downloads. */
-async function withoutLibrary({ start, tell }: Traveller): Promise<void> {
+async function withoutLibrary({ start, tell }: JourneyTools): Promise<void> {
   const app = await start({ env: { DAVEDU_DEV: '1', DAVEDU_DEMO: '1' }, cloud: { sampleWorks: true } });
   await app.page.waitForSelector('#demoGuide[open]');
   await app.page.keyboard.press('Escape');

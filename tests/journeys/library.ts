@@ -4,22 +4,22 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { App } from '../harness.ts';
 import { client } from '../../cloud/test-client.ts';
-import type { Journey, Traveller } from '../journey.ts';
+import type { Journey, JourneyTools } from '../journey.ts';
 
 const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 
 export default {
   title: 'Projects, assets and downloads are stored in the user’s own folders',
-  async run(traveller) {
-    const app = await traveller.start({ as: 'demo' });
-    const folder = await makesProject(app, traveller);
-    await keepsAsset(app, folder, traveller);
-    await publishesReference(app, traveller);
-    await downloads(app, traveller);
+  async run(tools) {
+    const app = await tools.start({ as: 'demo' });
+    const folder = await makesProject(app, tools);
+    await keepsAsset(app, folder, tools);
+    await publishesReference(app, tools);
+    await downloads(app, tools);
   },
 } satisfies Journey;
 
-async function makesProject(app: App, { tell }: Traveller): Promise<string> {
+async function makesProject(app: App, { tell }: JourneyTools): Promise<string> {
   const made = await app.request('POST', '/api/library/projects', { id: 'p1', name: '江上客栈' });
   assert.equal(made.status, 200, JSON.stringify(made.body));
   const folder: string = made.body.project.localFolder;
@@ -30,7 +30,7 @@ async function makesProject(app: App, { tell }: Traveller): Promise<string> {
   return folder;
 }
 
-async function keepsAsset(app: App, folder: string, { tell }: Traveller) {
+async function keepsAsset(app: App, folder: string, { tell }: JourneyTools) {
   const asset = { id: 'lamp', name: '灯笼', kind: 'prop', projectId: 'p1', dataUrl: `data:image/png;base64,${DOT}` };
   assert.equal((await app.request('POST', '/api/library/assets', asset)).status, 200);
   const [file = ''] = readdirSync(join(folder, '图片'));
@@ -49,7 +49,7 @@ async function keepsAsset(app: App, folder: string, { tell }: Traveller) {
 }
 
 /** The cloud gets a copy of a local picture only when a generation needs it, and never gets the project's name. */
-async function publishesReference(app: App, { tell }: Traveller) {
+async function publishesReference(app: App, { tell }: JourneyTools) {
   const body = { projectId: 'p1', prompt: '灯笼', images: ['/api/library/assets/lamp/content?version=1'] };
   await app.request('POST', '/api/image-generation/jobs', body);
   const { log } = app.cloud;
@@ -72,7 +72,7 @@ async function videoElsewhere(app: App): Promise<string> {
   return `/api/user/tasks/${body.task_id}/content`;
 }
 
-async function downloads(app: App, { tell }: Traveller) {
+async function downloads(app: App, { tell }: JourneyTools) {
   const { page } = app;
   const target = join(app.home, '片子');
   mkdirSync(target);

@@ -124,8 +124,8 @@ function check({ cloud }: App): void {
 
 export default {
   title: 'Sixty shots become sixty videos overnight, although the connection breaks, the session ends and the page is in use',
-  async run(traveller) {
-    const kills = await startKills(traveller, { as: 'demo' });
+  async run(tools) {
+    const kills = await startKills(tools, { as: 'demo' });
     const { app } = kills;
     const { cloud } = app;
     const { keyboard } = app.page;
@@ -145,7 +145,7 @@ export default {
     await page.select('#batchFallback', `${BACKUP} 720p`);
     await press(page, '#batchStart');
     await chooseModel(page, MODEL, '720p', 5);
-    traveller.tell('a model that takes no pictures was refused; the user chose between pictures of the same name before paying');
+    tools.tell('a model that takes no pictures was refused; the user chose between pictures of the same name before paying');
 
     for (const count of [4, 10]) {
       await reach(count);
@@ -154,7 +154,7 @@ export default {
       app.unreachable = false;
       await reach(count + 2);
     }
-    traveller.tell('the connection broke twice, and the run continued automatically');
+    tools.tell('the connection broke twice, and the run continued automatically');
 
     await addPicture(
       app,
@@ -171,11 +171,11 @@ export default {
       await keyboard.type(words);
       await reach(sent() + 2);
     }
-    traveller.tell('a draft was written between the shots');
+    tools.tell('a draft was written between the shots');
 
     await deleteWaiting(page);
     await reach(sent() + 2);
-    traveller.tell('the card of a waiting shot was deleted');
+    tools.tell('the card of a waiting shot was deleted');
 
     cloud.arm('signed-out', { match: POST });
     await kills.until(async () => (await textOf(page, '#batchNotice')).includes('登录已失效'));
@@ -185,12 +185,12 @@ export default {
     await press(page, '#batchStart');
     await finish(kills, page, `${COUNT - 1} 个完成`);
     await says(page, '#batchNotice', '镜未提交，原因见“查看分镜”');
-    traveller.tell('the session ended; after signing in the batch was continued by hand');
+    tools.tell('the session ended; after signing in the batch was continued by hand');
 
     await press(page, '#batchStart');
     await chooseModel(page, MODEL, '720p', 5);
     await finish(kills, page, `${COUNT} 个完成`);
     check(app);
-    traveller.tell(`${COUNT} shots, ${COUNT} videos, each paid once and none on the backup model`);
+    tools.tell(`${COUNT} shots, ${COUNT} videos, each paid once and none on the backup model`);
   },
 } satisfies Journey;

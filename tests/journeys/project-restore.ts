@@ -40,12 +40,12 @@ declare const restoring: Restoring;
 
 export default {
   title: 'A power cut during or right after the restore of a project leaves all of the old project or all of the restored one',
-  async run(traveller) {
+  async run(tools) {
     const { outputFiles } = await build({
       stdin: { contents: MODULE, resolveDir: join(import.meta.dirname, '../..'), loader: 'ts' },
       ...{ bundle: true, write: false, format: 'iife', globalName: 'restoring', logLevel: 'error' },
     });
-    const kills = await startKills(traveller, { as: 'demo' });
+    const kills = await startKills(tools, { as: 'demo' });
     const { app } = kills;
     const open = async (): Promise<Frame> => {
       const page = app.page.mainFrame();

@@ -4,7 +4,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
 import type { App } from '../harness.ts';
-import type { Journey, Traveller } from '../journey.ts';
+import type { Journey, JourneyTools } from '../journey.ts';
 
 const DOT =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
@@ -12,17 +12,17 @@ const STATUS = '#projectCreateDialog .status';
 
 export default {
   title: 'Projects are made once, found again, switched and removed, and stay with their account',
-  async run(traveller) {
-    const app = await traveller.start({ as: 'demo' });
+  async run(tools) {
+    const app = await tools.start({ as: 'demo' });
     const page = await app.open('/#projects');
-    await makes(app, page, traveller);
-    await provesSaves(app, page, traveller);
-    await survivesLostAnswer(app, page, traveller);
+    await makes(app, page, tools);
+    await provesSaves(app, page, tools);
+    await survivesLostAnswer(app, page, tools);
     const desk = await app.open('/#projects');
-    await removes(app, desk, traveller);
-    await opensManyProjects(app, traveller);
-    await readsAgain(app, traveller);
-    await switchesAccount(app, traveller);
+    await removes(app, desk, tools);
+    await opensManyProjects(app, tools);
+    await readsAgain(app, tools);
+    await switchesAccount(app, tools);
   },
 } satisfies Journey;
 
@@ -66,7 +66,7 @@ const loseAnswer = (page: Frame) =>
     };
   });
 
-async function makes(app: App, page: Frame, { tell }: Traveller) {
+async function makes(app: App, page: Frame, { tell }: JourneyTools) {
   await says(page, '#projectHubList', '从一个名字，开始这次创作');
   await create(page, '江上客栈');
   await entered(page, '江上客栈');
@@ -78,7 +78,7 @@ async function makes(app: App, page: Frame, { tell }: Traveller) {
   tell(`made 江上客栈: ${readdirSync(folder).join(', ')}`);
 }
 
-async function provesSaves(app: App, page: Frame, { tell }: Traveller) {
+async function provesSaves(app: App, page: Frame, { tell }: JourneyTools) {
   const message = await page.evaluate(async dataUrl => {
     const whole = window.fetch;
     window.fetch = async (...request) =>
@@ -100,7 +100,7 @@ async function provesSaves(app: App, page: Frame, { tell }: Traveller) {
   tell('a save that read back wrong was reported as failed; the retry left one asset and one file');
 }
 
-async function survivesLostAnswer(app: App, page: Frame, { tell }: Traveller) {
+async function survivesLostAnswer(app: App, page: Frame, { tell }: JourneyTools) {
   await app.open('/#projects');
   await loseAnswer(page);
   await create(page, '山海奇遇记');
@@ -124,7 +124,7 @@ async function survivesLostAnswer(app: App, page: Frame, { tell }: Traveller) {
 }
 
 /** Removes a project whose creation was never confirmed. Its name must become free again. */
-async function removes(app: App, desk: Frame, { tell }: Traveller) {
+async function removes(app: App, desk: Frame, { tell }: JourneyTools) {
   await loseAnswer(desk);
   await create(desk, '云中来信');
   await says(desk, STATUS, '连接中断，请重试');
@@ -147,7 +147,7 @@ async function removes(app: App, desk: Frame, { tell }: Traveller) {
   tell('a new project with the same name got a folder of its own');
 }
 
-async function opensManyProjects(app: App, { tell }: Traveller) {
+async function opensManyProjects(app: App, { tell }: JourneyTools) {
   await app.quit();
   const data = JSON.parse(readFileSync(records(app), 'utf8'));
   const [first] = Object.values<object>(data.projects);
@@ -175,7 +175,7 @@ async function opensManyProjects(app: App, { tell }: Traveller) {
   tell(`the page listed 500 projects, and 11 of them for a search; it opens in ${Math.round(opened)} ms`);
 }
 
-async function readsAgain(app: App, { tell }: Traveller) {
+async function readsAgain(app: App, { tell }: JourneyTools) {
   const whole = readFileSync(records(app));
   writeFileSync(records(app), 'half a rec');
   await app.reload();
@@ -188,7 +188,7 @@ async function readsAgain(app: App, { tell }: Traveller) {
   tell('a damaged list was reported and left as it was; reading again brought the projects back');
 }
 
-async function switchesAccount(app: App, { tell }: Traveller) {
+async function switchesAccount(app: App, { tell }: JourneyTools) {
   await app.signOut();
   await app.signIn('lowfund');
   const desk = await app.open('/#projects');

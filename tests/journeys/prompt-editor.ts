@@ -6,14 +6,14 @@ import type { Journey } from '../journey.ts';
 import { showPage } from '../shown-page.ts';
 
 const CODE = `
-  import { bindEditor, forgetEdits, restorePromptHtml } from './app/ui/video/composer/editor.ts';
+  import { bindEditor, clearUndoHistory, restorePromptHtml } from './app/ui/video/composer/editor.ts';
   import { exportPrompt } from './app/ui/video/composer/prompt-text.ts';
   import { composer } from './app/ui/video/composer/state.ts';
   const picture = (id, name) => ({ id, name, status: 'ok', url: '/playful-davedu.svg' });
   composer.set({ images: [picture('a', '斗笠客'), picture('b', '红灯笼')] });
   composer.set({ referenceMedia: [{ id: 'c', type: 'audio', name: '雨夜琵琶', status: 'ok' }] });
   bindEditor();
-  Object.assign(window, { exportPrompt, forgetEdits, restorePromptHtml });
+  Object.assign(window, { exportPrompt, clearUndoHistory, restorePromptHtml });
 `;
 const body = `
   <style>${readFileSync('app/ui/video/composer/composer.css', 'utf8')}
@@ -27,7 +27,7 @@ const body = `
 interface TestPage {
   exportPrompt(): string;
   restorePromptHtml(prompt: string): void;
-  forgetEdits(): void;
+  clearUndoHistory(): void;
 }
 
 export default {
@@ -79,9 +79,9 @@ export default {
       };
       const write = (text: string) =>
         page.evaluate(words => {
-          const { restorePromptHtml, forgetEdits } = window as unknown as TestPage;
+          const { restorePromptHtml, clearUndoHistory } = window as unknown as TestPage;
           restorePromptHtml(words);
-          forgetEdits();
+          clearUndoHistory();
         }, text);
 
       await page.click('#editor');

@@ -86,8 +86,8 @@ async function finish({ app, until }: Kills, page: Frame, project: string): Prom
 
 export default {
   title: 'Pressed again after a kill or a reload, "一键生图" makes no second paid job for an asset',
-  async run(traveller) {
-    const kills = await startKills(traveller, { as: 'demo' });
+  async run(tools) {
+    const kills = await startKills(tools, { as: 'demo' });
     const { app } = kills;
     let project = 'reloaded';
     let page = await createProjectWithAssets(app, project);
@@ -111,6 +111,6 @@ export default {
       },
       check: () => finish(kills, page, project),
     });
-    traveller.tell(`${app.cloud.inside.images.jobs.size} pictures for as many assets, each paid once`);
+    tools.tell(`${app.cloud.inside.images.jobs.size} pictures for as many assets, each paid once`);
   },
 } satisfies Journey;

@@ -162,8 +162,8 @@ async function finish(kills: Kills, round: Round): Promise<number> {
 
 export default {
   title: 'Every piece of an adaptation, extraction or split is paid once and kept, although the program is killed or cut off',
-  async run(traveller) {
-    const kills = await startKills(traveller, { as: 'demo' });
+  async run(tools) {
+    const kills = await startKills(tools, { as: 'demo' });
     const { app } = kills;
     let round: Round;
     let clicks = 0;
@@ -193,7 +193,7 @@ export default {
       },
     });
 
-    const cuts = Math.max(CUTS.length, Math.ceil(traveller.times / 3));
+    const cuts = Math.max(CUTS.length, Math.ceil(tools.times / 3));
     for (let index = 0; index < cuts; index++) {
       const cut = CUTS[index % CUTS.length]!;
       round = await prepare(app, `cut-${index}`, SIMILAR_WORKS[(index + Math.floor(index / 3)) % 3]!);
@@ -209,6 +209,6 @@ export default {
       clicks += await finish(kills, round);
     }
     const paid = app.cloud.inside.studio.requests.records.size;
-    traveller.tell(`${cuts} broken connections; ${paid} requests, each paid once; ${clicks} never arrived and needed a click`);
+    tools.tell(`${cuts} broken connections; ${paid} requests, each paid once; ${clicks} never arrived and needed a click`);
   },
 } satisfies Journey;

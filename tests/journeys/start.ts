@@ -6,31 +6,31 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findBrowser } from '../../app/shell/browser.ts';
 import type { App } from '../harness.ts';
-import type { Journey, Traveller } from '../journey.ts';
+import type { Journey, JourneyTools } from '../journey.ts';
 
 const PROBE = { method: 'GET', path: '/auth/me' };
 
 export default {
   title: 'The program starts, keeps its window and its session through crashes and restarts, and ends in order',
-  async run(traveller) {
-    const app = await traveller.start({
+  async run(tools) {
+    const app = await tools.start({
       env: { LC_ALL: '', LC_CTYPE: '', LANG: 'xx_XX.UTF-8', DBUS_SESSION_BUS_ADDRESS: 'unix:path=/none' },
     });
-    await signsIn(app, traveller);
-    await findsChineseNames(app, traveller);
-    await strangersStayOutside(app, traveller);
-    await secondStart(app, traveller);
-    await asksBeforeClosing(app, traveller);
-    await survivesTheCrash(app, traveller);
-    await keepsTheSession(app, traveller);
-    await waitsForTheKeyRing(app, traveller);
-    await opensLate(app, traveller);
-    await saysWhyTheCloudIsAway(app, traveller);
-    await Promise.all([refusesWrongOrigins(traveller), refusesOldBrowsers(traveller), letsGoOfHungPages(app, traveller)]);
+    await signsIn(app, tools);
+    await findsChineseNames(app, tools);
+    await strangersStayOutside(app, tools);
+    await secondStart(app, tools);
+    await asksBeforeClosing(app, tools);
+    await survivesTheCrash(app, tools);
+    await keepsTheSession(app, tools);
+    await waitsForTheKeyRing(app, tools);
+    await opensLate(app, tools);
+    await saysWhyTheCloudIsAway(app, tools);
+    await Promise.all([refusesWrongOrigins(tools), refusesOldBrowsers(tools), letsGoOfHungPages(app, tools)]);
   },
 } satisfies Journey;
 
-async function signsIn(app: App, { tell }: Traveller) {
+async function signsIn(app: App, { tell }: JourneyTools) {
   assert.equal(await app.page.evaluate(() => document.body.hasAttribute('data-workspace-host')), true);
   const page = await app.request('GET', '/workspace.html');
   assert.equal(page.headers['x-davedu-asset'], 'bundled');
@@ -49,7 +49,7 @@ async function signsIn(app: App, { tell }: Traveller) {
 }
 
 /** Checks a file with a Chinese name when the system's locale isn't installed. The system then uses one without Chinese. */
-async function findsChineseNames(app: App, { tell }: Traveller) {
+async function findsChineseNames(app: App, { tell }: JourneyTools) {
   const path = join(app.home, '雨夜.txt');
   writeFileSync(path, '灯笼');
   const field = await app.page.evaluateHandle(() => Object.assign(document.createElement('input'), { type: 'file' }));
@@ -59,7 +59,7 @@ async function findsChineseNames(app: App, { tell }: Traveller) {
 }
 
 /** Another local program must not get through the proxy, and must not be able to read the session on the disk. */
-async function strangersStayOutside(app: App, { tell }: Traveller) {
+async function strangersStayOutside(app: App, { tell }: JourneyTools) {
   const port = proxyPort(app);
   const tryProxy = (header = '') =>
     new Promise<string>((resolve, reject) => {
@@ -102,7 +102,7 @@ function browserProcesses(app: App, holds: string): { id: number; line: string }
 const proxyPort = (app: App) =>
   Number(browserProcesses(app, '--proxy-server')[0]?.line.match(/--proxy-server=http:\/\/127\.0\.0\.1:(\d+)/)?.[1]);
 
-async function secondStart(app: App, { tell }: Traveller) {
+async function secondStart(app: App, { tell }: JourneyTools) {
   assert.equal(await app.startAgain(), 'second');
   tell('a second start ended and left the work to the first');
 }
@@ -110,7 +110,7 @@ async function secondStart(app: App, { tell }: Traveller) {
 /** Closes the window as its close button does. */
 const pressClose = (app: App) => app.page.close({ runBeforeUnload: true });
 
-async function asksBeforeClosing(app: App, { tell }: Traveller) {
+async function asksBeforeClosing(app: App, { tell }: JourneyTools) {
   await pressClose(app);
   await app.page.waitForSelector('#desktopExitModal[open]');
   await app.page.click('#desktopExitModal .primary');
@@ -119,7 +119,7 @@ async function asksBeforeClosing(app: App, { tell }: Traveller) {
   tell('the close button asked; "继续创作" kept the window');
 }
 
-async function survivesTheCrash(app: App, { tell }: Traveller) {
+async function survivesTheCrash(app: App, { tell }: JourneyTools) {
   await crash(app);
   await app.reattach();
   assert.equal(await app.page.evaluate(() => document.body.hasAttribute('data-workspace-host')), true);
@@ -138,7 +138,7 @@ async function survivesTheCrash(app: App, { tell }: Traveller) {
   tell("the browser's network process was killed, and requests still worked afterwards");
 }
 
-async function letsGoOfHungPages(app: App, { tell }: Traveller) {
+async function letsGoOfHungPages(app: App, { tell }: JourneyTools) {
   await app.page.evaluate(() => {
     setTimeout(() => {
       for (;;);
@@ -154,7 +154,7 @@ async function crash(app: App) {
   client.send('Page.crash').catch(() => {});
 }
 
-async function keepsTheSession(app: App, { tell }: Traveller) {
+async function keepsTheSession(app: App, { tell }: JourneyTools) {
   await app.quit();
   await app.start();
   assert.equal((await app.request('GET', '/auth/me')).body.user.username, 'demo');
@@ -167,7 +167,7 @@ async function keepsTheSession(app: App, { tell }: Traveller) {
 }
 
 /** The user may take minutes to enter the key ring's password, but the browser's first page gives up after half a minute. */
-async function waitsForTheKeyRing(app: App, { tell }: Traveller) {
+async function waitsForTheKeyRing(app: App, { tell }: JourneyTools) {
   await app.quit();
   const [asked, answered] = [join(app.home, 'asked'), join(app.home, 'answered')];
   const ring = `#!/bin/sh\ntouch ${asked}\nuntil [ -e ${answered} ]; do sleep 0.05; done\nexit 1\n`;
@@ -182,7 +182,7 @@ async function waitsForTheKeyRing(app: App, { tell }: Traveller) {
 }
 
 /** The browser gives up its first page after half a minute, or at once when too many strangers connect to the proxy. */
-async function opensLate(app: App, { tell }: Traveller) {
+async function opensLate(app: App, { tell }: JourneyTools) {
   await app.quit();
   const settings = join(app.userData, 'connection-mode.json');
   // The program's read of this pipe waits until the test writes to it.
@@ -199,7 +199,7 @@ async function opensLate(app: App, { tell }: Traveller) {
   tell('the browser had given up its first page before the program was ready, and the workspace opened anyway');
 }
 
-async function saysWhyTheCloudIsAway(app: App, { tell }: Traveller) {
+async function saysWhyTheCloudIsAway(app: App, { tell }: JourneyTools) {
   await app.signIn('demo');
   app.unreachable = true;
   const reply = await app.request('GET', '/api/user/tasks?token=secret-of-the-query');
@@ -218,7 +218,7 @@ async function saysWhyTheCloudIsAway(app: App, { tell }: Traveller) {
   tell(`without the cloud the page got 503 with the number ${reply.body.diagnosticId}; the exported report has it and no secret`);
 }
 
-async function refusesWrongOrigins({ start, tell }: Traveller) {
+async function refusesWrongOrigins({ start, tell }: JourneyTools) {
   for (const origin of ['https://cloud.davedu.example/', 'http://cloud.davedu.example', 'https://cloud.davedu.example/app']) {
     const app = await start({ open: false, env: { DAVEDU_CLOUD_ORIGIN: origin } });
     await app.ended();
@@ -239,7 +239,7 @@ browser.stdio[4].on('data', data => out.write(data.toString('latin1').replace(/C
 browser.on('exit', code => process.exit(code ?? 1));
 `;
 
-async function refusesOldBrowsers({ start, tell }: Traveller) {
+async function refusesOldBrowsers({ start, tell }: JourneyTools) {
   const folder = mkdtempSync(join(tmpdir(), 'old-browser-'));
   const DAVEDU_BROWSER = join(folder, 'browser');
   writeFileSync(DAVEDU_BROWSER, OLD_BROWSER, { mode: 0o755 });

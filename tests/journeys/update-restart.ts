@@ -11,7 +11,7 @@ import { chooseTab, enter, openConsole } from '../console-steps.ts';
 import { type App, cloudOrigin } from '../harness.ts';
 import { openImages } from '../image-page.ts';
 import { installations, installProgram, makeInstaller, releaseInstaller } from '../installed-program.ts';
-import type { Journey, Traveller } from '../journey.ts';
+import type { Journey, JourneyTools } from '../journey.ts';
 import { filesBelow } from '../kills/index.ts';
 import { chooseStyle, homeFile, importEpisodes, NOVEL, openScript, press, shows, storedDraft } from '../script-steps.ts';
 
@@ -82,14 +82,14 @@ const ORDER = { method: 'POST', path: '/api/derodo/v1/videos' };
 
 export default {
   title: 'A restart for an update loses no work, on any page',
-  async run(traveller) {
+  async run(tools) {
     const place = mkdtempSync(join(tmpdir(), 'davedu-restart-'));
-    await update(traveller, join(place, '应用 程序'), join(place, 'releases'));
+    await update(tools, join(place, '应用 程序'), join(place, 'releases'));
     rmSync(place, { recursive: true });
   },
 } satisfies Journey;
 
-async function update({ start, tell }: Traveller, installed: string, releases: string): Promise<void> {
+async function update({ start, tell }: JourneyTools, installed: string, releases: string): Promise<void> {
   installProgram(installed, '1.3.0');
   let finishSaving = () => {};
   const saving = new Promise<void>(done => (finishSaving = done));

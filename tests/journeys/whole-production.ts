@@ -186,7 +186,7 @@ async function readBill(app: App, { press }: Steps) {
   return { balance, charges };
 }
 
-async function signInAnew(app: App, { press, type }: Steps): Promise<void> {
+async function signInAsOperator(app: App, { press, type }: Steps): Promise<void> {
   const host = app.page.mainFrame();
   await press(host, '账户与服务');
   await press(await app.frame('video'), '个人账户');
@@ -198,7 +198,7 @@ async function signInAnew(app: App, { press, type }: Steps): Promise<void> {
 }
 
 async function readLedger(app: App, steps: Steps) {
-  await signInAnew(app, steps);
+  await signInAsOperator(app, steps);
   await steps.press(app.page.mainFrame(), '后台管理');
   const page = await app.frame('admin');
   await steps.press(page, '用户管理');

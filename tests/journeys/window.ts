@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { App } from '../harness.ts';
-import type { Journey, Traveller } from '../journey.ts';
+import type { Journey, JourneyTools } from '../journey.ts';
 
 const HOSTILE_PATH = '/api/hostile';
 const HOSTILE_PAGE = '<script>top.hasRun = true</script><p>hostile';
@@ -10,28 +10,28 @@ const LARGE_FILE = '/media-runtime/ffmpeg-core.0.bin';
 
 export default {
   title: 'The window stays on the workspace, whatever its pages try, and hands files and links to the right place',
-  async run(traveller) {
-    const app = await traveller.start({
+  async run(tools) {
+    const app = await tools.start({
       as: 'demo',
       between: async (request, cloud) =>
         request.url.endsWith(HOSTILE_PATH)
           ? new Response(HOSTILE_PAGE, { headers: { 'Content-Type': 'text/html' } })
           : cloud(request),
     });
-    await repliesGivenUpCostNothing(app, traveller);
-    await linksLeaveByTheBrowser(app, traveller);
-    await filesLandOnTheDisk(app, traveller);
-    await keysBelongToTheWindow(app, traveller);
-    await reloadsAreNotAskedAbout(app, traveller);
-    await bridgesAnswerTheWorkspaceAlone(app, traveller);
-    await pagesGetNoMoreThanTheyNeed(app, traveller);
-    await repliesOfTheCloudNeverRun(app, traveller);
-    await everyDocumentLeadsBack(app, traveller);
+    await repliesGivenUpCostNothing(app, tools);
+    await linksLeaveByTheBrowser(app, tools);
+    await filesLandOnTheDisk(app, tools);
+    await keysBelongToTheWindow(app, tools);
+    await reloadsAreNotAskedAbout(app, tools);
+    await bridgesAnswerTheWorkspaceAlone(app, tools);
+    await pagesGetNoMoreThanTheyNeed(app, tools);
+    await repliesOfTheCloudNeverRun(app, tools);
+    await everyDocumentLeadsBack(app, tools);
   },
 } satisfies Journey;
 
 /** Pages cancel what they are still loading when the user leaves them or closes a list. That must not block later requests. */
-async function repliesGivenUpCostNothing(app: App, { tell }: Traveller) {
+async function repliesGivenUpCostNothing(app: App, { tell }: JourneyTools) {
   const times = 300;
   await app.page.evaluate(
     async (path, times) => {
@@ -72,7 +72,7 @@ const repeatUntilAsked = (app: App, act: () => Promise<unknown>) =>
     return app.page.waitForSelector('#siteConfirmDialog[open]', { timeout: 500 }).then(Boolean, () => false);
   });
 
-async function linksLeaveByTheBrowser(app: App, { tell }: Traveller) {
+async function linksLeaveByTheBrowser(app: App, { tell }: JourneyTools) {
   const before = app.page.url();
   await follow(app, { href: 'https://elsewhere.example/a?b=1' });
   await answer(app, 'cancel');
@@ -106,7 +106,7 @@ async function linksLeaveByTheBrowser(app: App, { tell }: Traveller) {
   tell('links to other sites asked first, and opened in the browser of the system only after a yes');
 }
 
-async function filesLandOnTheDisk(app: App, { tell }: Traveller) {
+async function filesLandOnTheDisk(app: App, { tell }: JourneyTools) {
   const folder = join(app.home, 'Downloads');
   await app.page.evaluate(() => window.DaveduDownloadSettings?.info());
   app.desktop.answer('选择下载文件夹', app.home);
@@ -128,7 +128,7 @@ async function filesLandOnTheDisk(app: App, { tell }: Traveller) {
   tell('a file that the page made and a file behind a link both reached the chosen folder, whole');
 }
 
-async function keysBelongToTheWindow(app: App, { tell }: Traveller) {
+async function keysBelongToTheWindow(app: App, { tell }: JourneyTools) {
   const zoom = () => app.page.evaluate(() => Number(document.documentElement.style.zoom || 1));
   const press = async (key: '=' | '-' | '0') => {
     await app.page.keyboard.down('Control');
@@ -151,7 +151,7 @@ async function keysBelongToTheWindow(app: App, { tell }: Traveller) {
   tell('eight steps of zoom stopped at the third level; F5 reloaded only after a yes');
 }
 
-async function reloadsAreNotAskedAbout(app: App, { tell }: Traveller) {
+async function reloadsAreNotAskedAbout(app: App, { tell }: JourneyTools) {
   const { identifier } = await app.page.evaluateOnNewDocument(() => {
     const count = () => {
       sessionStorage['loads'] = Number(sessionStorage['loads'] ?? 0) + 1;
@@ -165,7 +165,7 @@ async function reloadsAreNotAskedAbout(app: App, { tell }: Traveller) {
   tell('a page that reloaded itself as soon as it had loaded came back each time');
 }
 
-async function bridgesAnswerTheWorkspaceAlone(app: App, { tell }: Traveller) {
+async function bridgesAnswerTheWorkspaceAlone(app: App, { tell }: JourneyTools) {
   const info = await app.page.evaluate(() => window.DaveduClientRelease?.info());
   assert.equal(info?.platform, 'linux');
   const refused = await app.page.evaluate(() =>
@@ -182,7 +182,7 @@ async function bridgesAnswerTheWorkspaceAlone(app: App, { tell }: Traveller) {
   tell('the bridges answer the host page, refuse what they must, and keep no secret without a key store');
 }
 
-async function pagesGetNoMoreThanTheyNeed(app: App, { tell }: Traveller) {
+async function pagesGetNoMoreThanTheyNeed(app: App, { tell }: JourneyTools) {
   const rights = await app.page.evaluate(async () => {
     const state = async (name: string) => (await navigator.permissions.query({ name: name as PermissionName })).state;
     const names = ['geolocation', 'notifications', 'camera', 'microphone', 'clipboard-read', 'midi', 'window-management'];
@@ -196,7 +196,7 @@ async function pagesGetNoMoreThanTheyNeed(app: App, { tell }: Traveller) {
   tell('camera, microphone, position and clipboard are refused without a question; lasting storage is granted');
 }
 
-async function repliesOfTheCloudNeverRun(app: App, { tell }: Traveller) {
+async function repliesOfTheCloudNeverRun(app: App, { tell }: JourneyTools) {
   const hasRun = await app.page.evaluate(async src => {
     const frame = document.body.appendChild(Object.assign(document.createElement('iframe'), { src }));
     await new Promise(loaded => frame.addEventListener('load', loaded));
@@ -212,7 +212,7 @@ async function repliesOfTheCloudNeverRun(app: App, { tell }: Traveller) {
   tell("a page that a cloud route answered didn't run, and a signal opened no debugger");
 }
 
-async function everyDocumentLeadsBack(app: App, { tell }: Traveller) {
+async function everyDocumentLeadsBack(app: App, { tell }: JourneyTools) {
   const session = await app.page.createCDPSession();
   const close = () => session.send('Page.close');
   const isWorkspace = () => app.page.evaluate(() => 'RozudovuWorkspaceHost' in window && document.readyState === 'complete');

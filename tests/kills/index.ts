@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Fetch } from '../../app/road/fetch.ts';
 import type { App, AppOptions } from '../harness.ts';
-import type { Traveller } from '../journey.ts';
+import type { JourneyTools } from '../journey.ts';
 import type { Moment, RequestMatch } from './moments.ts';
 import { dropUnflushed } from './power-cut.ts';
 
@@ -62,7 +62,7 @@ interface Aim {
   hit: boolean;
 }
 
-export async function startKills({ start, tell, times }: Traveller, options: AppOptions = {}): Promise<Kills> {
+export async function startKills({ start, tell, times }: JourneyTools, options: AppOptions = {}): Promise<Kills> {
   const folder = mkdtempSync(join(tmpdir(), 'davedu-kills-'));
   process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
   let aim: Aim | null = null;

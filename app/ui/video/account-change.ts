@@ -52,15 +52,15 @@ async function keepTasks(): Promise<void> {
 }
 
 export const accountFollower: AccountFollower = {
-  leaving: keepTasks,
-  async entered() {
+  beforeSignOut: keepTasks,
+  async afterSignIn() {
     forgetAssets();
     void loadAssets();
     await switchTaskStateForAuth();
     void loadDerodoModels({ silent: true });
   },
-  welcomed: maybeShowAnnouncement,
-  async left() {
+  afterDialogClosed: maybeShowAnnouncement,
+  async afterSignOut() {
     forgetAssets();
     clearUserVideoHistoryState();
     await switchTaskStateForAuth();

@@ -84,7 +84,7 @@ function createCast(text: string) {
     if (narration.split(nobody).length > 2 && ![...genders.values()].some(one => !one || one === gender)) people.push(nobody);
   let recent: string[] = [];
 
-  const meet = (name: string) => {
+  const markRecent = (name: string) => {
     recent = [name, ...recent.filter(other => other !== name)];
   };
   const fits = (name: string, gender?: string) =>
@@ -107,16 +107,16 @@ function createCast(text: string) {
   return {
     people,
     actorOf,
-    meet,
+    markRecent,
     /** Takes note of who appears and acts in a passage, and returns who acts last. */
     follow(passage: string): string | undefined {
       let actor: string | undefined;
       for (const clause of clausesOf(passage)) {
         const subject = actorOf(clause);
-        for (const name of mentioned(clause, people)) meet(name);
+        for (const name of mentioned(clause, people)) markRecent(name);
         if (subject) {
           actor = subject;
-          meet(subject);
+          markRecent(subject);
         }
       }
       return actor;
@@ -128,7 +128,7 @@ function createCast(text: string) {
         const isNew = /^一?[个名位]/.test(found);
         const name = (isNew && newcomer(gender)) || latest(gender);
         if (!name) return found;
-        meet(name);
+        markRecent(name);
         genders.set(name, gender);
         return isNew ? `${found}（${name}）` : name;
       }),
@@ -211,7 +211,7 @@ export function readDialogue(text: string, paragraphs: readonly string[]): { peo
       const goesOn = at > 0 && passage ? speaker : undefined;
       speaker = introduced ?? named ?? goesOn ?? acted ?? inTurn(words);
       const speech = { words, speaker: speaker ?? '', manner: closing ? mannerOf(closing, cast.people) : '' };
-      if (speaker) cast.meet(speaker);
+      if (speaker) cast.markRecent(speaker);
       speeches.push(speech);
       pieces.push(speech);
       actor = undefined;

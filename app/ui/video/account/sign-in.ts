@@ -178,11 +178,11 @@ function lockOut(): void {
 /** What the rest of the page does when somebody signs in or out. */
 export interface AccountFollower {
   /** Throws if the account's tasks can't be written to the disk. The user then stays signed in. */
-  leaving(): Promise<void>;
-  entered(): Promise<void>;
+  beforeSignOut(): Promise<void>;
+  afterSignIn(): Promise<void>;
   /** Called when the dialog has closed after a sign-in. */
-  welcomed(): void;
-  left(): Promise<void>;
+  afterDialogClosed(): void;
+  afterSignOut(): Promise<void>;
 }
 
 let follower: AccountFollower;
@@ -193,27 +193,27 @@ async function completeSignIn(mode: AuthMode, user: SignedInUser): Promise<void>
   if (form.invitation) forgetInvitation();
   window.DaveduDisclaimer?.resetRegistration();
   window.rozudovuLibrary?.setOwner(user.username);
-  await follower.entered();
+  await follower.afterSignIn();
   setAuthGateLocked(false);
   void refreshCredits();
   showConfigMsg(mode === 'register' ? '账号注册成功' : '登录成功');
   setMode('login');
   setTimeout(() => {
     closeModal('configModal');
-    follower.welcomed();
+    follower.afterDialogClosed();
   }, CLOSES_AFTER_MS);
 }
 
 // ---- Signing out
 
 async function signOut(): Promise<void> {
-  await follower.leaving();
+  await follower.beforeSignOut();
   await post('/auth/logout');
   authState.set({ authenticated: false, user: null });
 }
 
 async function showSignedOut(): Promise<void> {
-  await follower.left();
+  await follower.afterSignOut();
   lockOut();
   openConfigModal();
   showConfigMsg('已退出登录');

@@ -63,9 +63,9 @@ export function restorePromptHtml(prompt: string): void {
 let history: EditHistory | undefined;
 
 /** Clears the undo history when the project changes, so that undo can't bring back another project's text. */
-export const forgetEdits = (): void => history?.forget();
+export const clearUndoHistory = (): void => history?.forget();
 /** Resolves when no input method is composing: replacing the text earlier would interrupt it. */
-export const whenCompositionEnds = (): Promise<void> => history?.calm() ?? Promise.resolve();
+export const whenCompositionEnds = (): Promise<void> => history?.whenCompositionEnds() ?? Promise.resolve();
 
 const markGone = (root: HTMLElement) => {
   for (const tag of tagsIn(root)) tag.classList.toggle('gone', isReferenceRemoved(tag.dataset.id ?? ''));

@@ -17,7 +17,7 @@ export interface EditHistory {
   /** Clears the history, because the editor now holds something else. */
   forget(): void;
   /** Resolves when no input method is composing. Until then its text must not be touched. */
-  calm(): Promise<void>;
+  whenCompositionEnds(): Promise<void>;
 }
 
 const MAX_STEPS = 200;
@@ -145,7 +145,7 @@ export function keepHistory(root: HTMLElement, changed: () => void = () => {}): 
       undoable.length = redoable.length = 0;
       lastInput = '';
     },
-    calm: () =>
+    whenCompositionEnds: () =>
       new Promise(resolve => {
         if (composing) root.addEventListener('compositionend', () => resolve(), { once: true });
         else resolve();

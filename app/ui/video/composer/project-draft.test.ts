@@ -6,7 +6,7 @@ import { videoModels } from '../models/state.ts';
 import type { ReferenceImageItem } from '../tasks/record.ts';
 import { readDraft, writeDraft } from './draft-store.ts';
 import { projectEditor } from './drafts.ts';
-import { bindEditor, forgetEdits } from './editor.ts';
+import { bindEditor, clearUndoHistory } from './editor.ts';
 import { appendPlainTextWithBreaks } from './helpers.ts';
 import { captureProjectEditorDraft, followProjectChanges, joinDrafts, switchProjectEditor } from './project-draft.ts';
 import { exportPrompt } from './prompt-text.ts';
@@ -133,7 +133,7 @@ test('signing out empties the composer, and signing in again restores the draft'
   authState.set({ authenticated: true });
   window.dispatchEvent(pageEvent('rozudovu:account-updated'));
   await vi.waitFor(() => expect(exportPrompt()).toBe('雨夜'));
-  forgetEdits();
+  clearUndoHistory();
 });
 
 test('pictures with the same name get different names when drafts are joined', () => {

@@ -27,7 +27,7 @@ import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts'
 import { taskSelection } from '../tasks/selection.ts';
 import { readDraft, writeDraft } from './draft-store.ts';
 import { currentFixedPrompt, fixedPromptInput, projectEditor, projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
-import { whenCompositionEnds, forgetEdits } from './editor.ts';
+import { whenCompositionEnds, clearUndoHistory } from './editor.ts';
 import { cancelPromptAssetScan } from './library-references.ts';
 import { hideMention } from './mention.tsx';
 import { exportPrompt, restorePromptHtmlInto } from './prompt-text.ts';
@@ -166,7 +166,7 @@ function showText(prompt: string): void {
   const focused = document.activeElement;
   restorePromptHtmlInto(root, prompt, composer.images, composer.referenceMedia);
   if (focused instanceof HTMLElement && focused !== document.body) focused.focus({ preventScroll: true });
-  forgetEdits();
+  clearUndoHistory();
 }
 
 function show(draft: ProjectEditorDraft): void {
@@ -273,7 +273,7 @@ function emptyPage(): void {
   pendingChoices = null;
   chosen = false;
   editor()?.replaceChildren();
-  forgetEdits();
+  clearUndoHistory();
   const field = fixedPromptInput();
   if (field) field.value = '';
   for (const id of ['editPromptModal', 'downloadModal', 'videoModal', 'userVideoHistoryModal', 'previewModal']) closeModal(id);

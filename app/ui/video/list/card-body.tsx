@@ -28,7 +28,7 @@ export interface CardBodyProps {
   task: VideoTaskRecord;
   number: string;
   status: TaskStatus;
-  around: CardContext;
+  context: CardContext;
   /** The task is already being generated again. Another try would be charged too. */
   resubmitted: boolean;
   /** Absent without projects. */
@@ -40,10 +40,10 @@ export interface CardBodyProps {
 const MAX_THUMBNAILS = 3;
 
 /** Every value that a card shows. The card is redrawn only when one of them has changed. */
-export function shownValues({ task, number, status, around, resubmitted, group, today }: CardBodyProps): unknown[] {
+export function shownValues({ task, number, status, context, resubmitted, group, today }: CardBodyProps): unknown[] {
   const { options, localResult: saved } = task;
-  const delivery = around.services.upscale?.primary?.(task);
-  const saving = savingControl(task, around);
+  const delivery = context.services.upscale?.primary?.(task);
+  const saving = savingControl(task, context);
   return [
     ...[number, resubmitted, regenerationAsked.has(task), today, status.text, status.badge, status.hint, status.worksLink],
     ...[task.status, task.prompt, task.error, task.time, task.parentTaskId, task.localOnly],
@@ -52,8 +52,8 @@ export function shownValues({ task, number, status, around, resubmitted, group, 
     ...[task.videoUrl, task.localVideoUrl, task.coverUrl, saved?.state, saved?.localVideoUrl, saved?.assetId],
     ...[group?.versions.length, group?.main === task, deletion.busy],
     ...[saved?.id, saving?.text, saving?.title],
-    ...[delivery?.status, delivery?.attempt, delivery?.contentUrl, isSavedAutomatically(task, around)],
-    ...(around.downloads ? [taskManualDownloadRecord(task).state] : []),
+    ...[delivery?.status, delivery?.attempt, delivery?.contentUrl, isSavedAutomatically(task, context)],
+    ...(context.downloads ? [taskManualDownloadRecord(task).state] : []),
     ...[modelDisplayName(options.model || options.modelId, options.modelName), options.video_aspect_ratio],
     ...[options.duration_ms, options.resolution],
     ...task.images.slice(0, MAX_THUMBNAILS).flatMap(({ id, name, preview, url, src }) => [id, name, preview || url || src]),
@@ -121,10 +121,10 @@ function TaskId({ id }: { id: string }): VNode {
   );
 }
 
-function NextStep({ task, status, around }: CardBodyProps): VNode {
+function NextStep({ task, status, context }: CardBodyProps): VNode {
   const bill = billingId(task);
   const openWorks = (button: Element) =>
-    void around.works?.open(button, {
+    void context.works?.open(button, {
       projectId: task.projectId,
       mediaType: 'video',
       ...(task.localResult?.state === 'saved' ? { assetId: stringOf(task.localResult.assetId) } : {}),
@@ -154,8 +154,8 @@ function NextStep({ task, status, around }: CardBodyProps): VNode {
 const WORKING = new Set(['queued', 'submitting', 'processing', 'restoring']);
 
 /** Up to three more lines: an error, a warning that the state may be old, and a note about an archived task. */
-function notes(task: VideoTaskRecord, around: CardContext): ComponentChildren[] {
-  const saved = savedVideoUrl(task, around.services);
+function notes(task: VideoTaskRecord, context: CardContext): ComponentChildren[] {
+  const saved = savedVideoUrl(task, context.services);
   const error = task.error && !task.resultPending && !WORKING.has(task.status.toLowerCase()) && customerErrorMessage(task.error);
   const refunded = isObject(task.billing) ? Number(task.billing.refunded) || 0 : 0;
   return [
@@ -164,7 +164,7 @@ function notes(task: VideoTaskRecord, around: CardContext): ComponentChildren[] 
         {error}
       </p>
     ),
-    isUnread(task, around) ? (
+    isUnread(task, context) ? (
       <p key="poll" class="note one-line" title={customerErrorMessage(task.error)}>
         暂时无法读取任务状态，正在自动重试；请勿重复生成。
       </p>
@@ -202,8 +202,8 @@ const DOWNLOAD_LABELS: Record<string, string> = {
 };
 
 /** Download buttons, for videos that aren't saved automatically. */
-function Downloads({ task, number, around }: CardBodyProps): VNode | null {
-  const address = isSavedAutomatically(task, around) ? '' : playbackOf(task, around);
+function Downloads({ task, number, context }: CardBodyProps): VNode | null {
+  const address = isSavedAutomatically(task, context) ? '' : playbackOf(task, context);
   if (!address) return null;
   const { state } = taskManualDownloadRecord(task);
   const download = (saveAs = false) => void downloadVideo(address, number, undefined, { saveAs });
@@ -221,9 +221,9 @@ function Downloads({ task, number, around }: CardBodyProps): VNode | null {
 const ASK_AGAIN = new Set(['retry', 'reconciliation_required']);
 
 function Actions(props: CardBodyProps): VNode {
-  const { task, around, resubmitted, group } = props;
+  const { task, context, resubmitted, group } = props;
   const asking = submissionLookupTasks.has(task);
-  const saving = savingControl(task, around);
+  const saving = savingControl(task, context);
   const again = task.status !== 'succeed' ? '重新提交' : projectWorkspaceEnabled() ? '重新抽卡' : '重新生成';
   return (
     <div class="task-actions">
@@ -231,7 +231,7 @@ function Actions(props: CardBodyProps): VNode {
       <Downloads {...props} />
       {task.prompt && <Action onClick={() => openEditPromptModal(task)}>修改提示词</Action>}
       <Action onClick={() => restoreTask(task)}>使用提示词</Action>
-      {(isUnread(task, around) || ASK_AGAIN.has(task.status)) && (
+      {(isUnread(task, context) || ASK_AGAIN.has(task.status)) && (
         <Action disabled={asking} onClick={() => void restartTaskPolling(task)}>
           {asking ? '查询中…' : '重新查询'}
         </Action>
@@ -283,7 +283,7 @@ function factsOf(task: VideoTaskRecord, { services }: CardContext): string[] {
 // ---- The card
 
 export function CardBody(props: CardBodyProps): VNode {
-  const { task, number, status, around, group, today } = props;
+  const { task, number, status, context, group, today } = props;
   const isMain = group && group.versions.length > 1 && group.main === task;
   return (
     <>
@@ -299,7 +299,7 @@ export function CardBody(props: CardBodyProps): VNode {
           {isMain && <span class="task-main">主视频</span>}
           <Time time={task.time} today={today} />
           <span class="facts number">
-            {factsOf(task, around).map(fact => (
+            {factsOf(task, context).map(fact => (
               <span key={fact}>{fact}</span>
             ))}
           </span>
@@ -308,10 +308,10 @@ export function CardBody(props: CardBodyProps): VNode {
           {task.prompt}
         </p>
         <NextStep {...props} />
-        {notes(task, around)}
+        {notes(task, context)}
         <Actions {...props} />
       </div>
-      <TaskVideo task={task} number={number} around={around} isComing={status.badge === 'processing'} />
+      <TaskVideo task={task} number={number} context={context} isComing={status.badge === 'processing'} />
     </>
   );
 }

@@ -43,9 +43,9 @@ export class Card extends Component<CardProps, { near: boolean }> {
 
   /** Returns true if the card's content has changed. */
   private refresh(props: CardProps): boolean {
-    const { task, number, around, today } = props;
+    const { task, number, context, today } = props;
     const resubmitted = props.isResubmitted(task);
-    const body = { task, number, around, today, resubmitted, group: props.groupOf(task), status: taskStatusMeta(task, around) };
+    const body = { task, number, context, today, resubmitted, group: props.groupOf(task), status: taskStatusMeta(task, context) };
     const shown = shownValues(body);
     if (shown.length === this.shown.length && shown.every((value, index) => Object.is(value, this.shown[index]))) return false;
     this.shown = shown;
@@ -54,10 +54,10 @@ export class Card extends Component<CardProps, { near: boolean }> {
   }
 
   decorate(): void {
-    const { task, around } = this.props;
+    const { task, context } = this.props;
     const card = this.element.current;
     if (!card) return;
-    around.services.upscale?.decorate?.(task, card);
+    context.services.upscale?.decorate?.(task, card);
   }
 
   override componentDidMount(): void {

@@ -169,9 +169,9 @@ export function createTaskVideoHover(): TaskVideoHover {
 
 function hoverState(task: VideoTaskRecord, user: string | undefined): HoverState | null {
   if (!authState.authenticated || authState.user?.username !== user || !taskInCurrentProject(task)) return null;
-  const around = readCardContext();
+  const context = readCardContext();
   const isLoading = taskManualDownloadRecord(task).state === 'downloading';
-  const isComing = isSavedAutomatically(task, around) && !savedVideoUrl(task, around.services);
+  const isComing = isSavedAutomatically(task, context) && !savedVideoUrl(task, context.services);
   const [width = Number.NaN, height = Number.NaN] = (task.options.video_aspect_ratio ?? '').split(':').map(Number);
   const isSaving = isLoading || task.localResult?.state === 'saving' || task.localResult?.state === 'queued';
   return {

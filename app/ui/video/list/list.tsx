@@ -153,7 +153,7 @@ export function renderTasks(): void {
   if (!list) return;
   syncManualDownloadStates();
   reconcileDuplicateTaskRecords();
-  const around = readCardContext();
+  const context = readCardContext();
   const mine = currentProjectTasks();
   const tasks = distinct(taskVersions()?.displayTasks?.(mine) ?? mine);
   const shown = new Set(tasks.filter(taskListFilterMatches));
@@ -169,7 +169,7 @@ export function renderTasks(): void {
       key={cardKey(task)}
       task={task}
       number={String(task.localResult?.workNo || displayTaskNo(task, tasks.length - index))}
-      around={around}
+      context={context}
       isResubmitted={isResubmitted}
       groupOf={groupOf}
       today={today}

@@ -38,17 +38,17 @@ function Cover({ task, number }: { task: VideoTaskRecord; number: string }): VNo
 interface TaskVideoProps {
   task: VideoTaskRecord;
   number: string;
-  around: CardContext;
+  context: CardContext;
 }
 
-function Preview({ task, number, around, address }: TaskVideoProps & { address: string }): VNode {
+function Preview({ task, number, context, address }: TaskVideoProps & { address: string }): VNode {
   const button = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => taskVideoHover.bind(button.current, task), []);
-  const saved = savedVideoUrl(task, around.services);
+  const saved = savedVideoUrl(task, context.services);
   const cover = safeCoverImageUrl(task);
-  const hasOwnVideo = saved || around.services.upscale?.primary?.(task);
+  const hasOwnVideo = saved || context.services.upscale?.primary?.(task);
   // Don't load a video for its thumbnail while it is being saved.
-  const source = isSavedAutomatically(task, around) && !saved ? '' : address;
+  const source = isSavedAutomatically(task, context) && !saved ? '' : address;
   return (
     <button
       type="button"
@@ -57,7 +57,7 @@ function Preview({ task, number, around, address }: TaskVideoProps & { address: 
       aria-label={`预览任务 #${number} 视频`}
       onClick={() => {
         taskVideoHover.close();
-        openVideoPreview(address, number, offlineCopy(task, around));
+        openVideoPreview(address, number, offlineCopy(task, context));
       }}
     >
       {cover && !hasOwnVideo ? (
@@ -73,13 +73,13 @@ function Preview({ task, number, around, address }: TaskVideoProps & { address: 
 }
 
 /** The frame stays the same from the progress bar to the finished video. */
-export function TaskVideo({ task, number, around, isComing }: TaskVideoProps & { isComing: boolean }): VNode {
-  const address = playbackOf(task, around);
+export function TaskVideo({ task, number, context, isComing }: TaskVideoProps & { isComing: boolean }): VNode {
+  const address = playbackOf(task, context);
   const ratio = task.options.video_aspect_ratio;
   return (
     <div class="task-video">
       <Viewfinder ratio={ratio}>
-        {address && <Preview key={address} task={task} number={number} around={around} address={address} />}
+        {address && <Preview key={address} task={task} number={number} context={context} address={address} />}
         {!address && isComing && <progress class="progress" aria-label="正在生成" />}
       </Viewfinder>
     </div>

@@ -27,12 +27,12 @@ interface SavingControl {
 }
 
 /** Returns null for a video that isn't saved automatically, or doesn't exist yet. */
-export function savingControl(task: VideoTaskRecord, around: CardContext): SavingControl | null {
+export function savingControl(task: VideoTaskRecord, context: CardContext): SavingControl | null {
   const saved = task.localResult;
   const state = saved?.state ?? '';
-  if (!isSavedAutomatically(task, around)) return null;
-  if (!NOT_SAVED.has(state) && state !== 'expired' && !isPlayable(task, around.services)) return null;
-  if (savedVideoUrl(task, around.services)) return { text: '打开文件位置', title: '已保存到项目 / 视频', act: 'reveal' };
+  if (!isSavedAutomatically(task, context)) return null;
+  if (!NOT_SAVED.has(state) && state !== 'expired' && !isPlayable(task, context.services)) return null;
+  if (savedVideoUrl(task, context.services)) return { text: '打开文件位置', title: '已保存到项目 / 视频', act: 'reveal' };
   if (state === 'discarded') return { text: '本地文件已移除', title: '不会自动恢复已移除的文件；需要时可在视频预览中另存副本' };
   const gone = unavailableText(task);
   const title = gone || stringOf(saved?.error) || '生成的视频会自动保存到所属项目';

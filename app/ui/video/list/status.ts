@@ -50,8 +50,8 @@ const DOWNLOAD_HINTS: Partial<Record<DownloadRecord['state'], string>> = {
   failed: '下载未完成，请重试。',
 };
 
-export function taskStatusMeta(task: VideoTaskRecord, around: CardContext = readCardContext()): TaskStatus {
-  const { services, works, downloads } = around;
+export function taskStatusMeta(task: VideoTaskRecord, context: CardContext = readCardContext()): TaskStatus {
+  const { services, works, downloads } = context;
   const status = describe(task, services);
   if (!FINISHED.has(task.status) || services.upscale?.presentation?.(task)) return status;
   if (services.projects?.enabled && task.projectId && wasOrderedHere(task)) {

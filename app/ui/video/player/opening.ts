@@ -36,7 +36,7 @@ interface OpeningOptions {
   address: string;
   localCopy: string;
   /** Videos of projects are saved to this computer automatically. */
-  savedByItself: boolean;
+  savedAutomatically: boolean;
   notice(text?: string, kind?: NoticeKind, retry?: () => void): void;
   /** Opens the same video again. */
   again(): void;
@@ -119,7 +119,7 @@ export class Opening {
   /** The task's file on this computer, while it is being written. */
   private saving() {
     const { id } = taskOf(this.options.address);
-    if (!id || !this.options.savedByItself || Date.now() - this.openedAt >= SAVING_MS) return null;
+    if (!id || !this.options.savedAutomatically || Date.now() - this.openedAt >= SAVING_MS) return null;
     const task = taskList.tasks.find(one => one.parentTaskId === id || (one as { taskId?: string }).taskId === id);
     return task?.localResult?.state === 'saving' ? task.localResult : null;
   }

@@ -82,20 +82,20 @@ export function openVideoPreview(videoUrl: string, taskNo = '', localCopy = ''):
   const player = element('previewVideo');
   const download = element('downloadPreviewBtn');
   if (!address || !player || !download) return;
-  const savedByItself = projectWorkspaceEnabled() && desktop.files()?.runtimeReady === true;
+  const savedAutomatically = projectWorkspaceEnabled() && desktop.files()?.runtimeReady === true;
   opening?.end();
   opening = new Opening({
     player,
     address,
     localCopy,
-    savedByItself,
+    savedAutomatically,
     notice: setVideoPreviewNotice,
     again: () => openVideoPreview(videoUrl, taskNo, localCopy),
   });
   // A file from this computer doesn't need a download button.
   download.hidden = isPageBlob(address);
-  download.textContent = savedByItself ? '另存副本' : '下载视频';
-  download.onclick = () => void downloadVideo(address, taskNo, setPreviewDownloadNotice, { saveAs: savedByItself });
+  download.textContent = savedAutomatically ? '另存副本' : '下载视频';
+  download.onclick = () => void downloadVideo(address, taskNo, setPreviewDownloadNotice, { saveAs: savedAutomatically });
   openModal(PREVIEW);
   opening.start();
 }

@@ -86,7 +86,7 @@ interface SharedUpload {
 }
 
 const sharedUploads = new Map<string, SharedUpload>();
-let publisher = '';
+let uploadOwner = '';
 
 const addressOf = (item: AnyItem, type: string): string =>
   (type === 'image' ? item.url || item.preview || item.src : item.url) ?? '';
@@ -112,11 +112,11 @@ export async function reusePreparedLibraryReference(task: VideoTaskRecord, refer
   const address = immutableAddress(item, type);
   if (!address) return prepareSingleTaskReference(reference);
 
-  if (publisher !== signedInName()) sharedUploads.clear();
-  publisher = signedInName();
+  if (uploadOwner !== signedInName()) sharedUploads.clear();
+  uploadOwner = signedInName();
   for (const [key, { expires }] of sharedUploads) if (expires <= Date.now()) sharedUploads.delete(key);
 
-  const key = JSON.stringify([publisher, task.projectId, type, address]);
+  const key = JSON.stringify([uploadOwner, task.projectId, type, address]);
   const forget = (one: SharedUpload) => sharedUploads.get(key) === one && sharedUploads.delete(key);
   const known = sharedUploads.get(key);
   if (known) {

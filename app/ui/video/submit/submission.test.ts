@@ -16,7 +16,7 @@ afterEach(() => {
 async function start(account?: string): Promise<[World, Page]> {
   const world = await createWorld(account);
   const page = await world.open();
-  await page.pass(100);
+  await page.passTime(100);
   return [world, page];
 }
 
@@ -45,7 +45,7 @@ test('a click makes the chosen number of tasks and costs what was shown', async 
 
   await generation.handleGenerateClick();
   await generation.handleGenerateClick();
-  await page.pass(60_000);
+  await page.passTime(60_000);
   const [sent, ...more] = posts(world);
   expect(more).toEqual([]);
   expect(sent?.body).toMatchObject({ model, input: { prompt: '雨夜长街' }, parameters: { ratio: '16:9', duration: 15 } });
@@ -58,10 +58,10 @@ test('two tasks are prepared at a time, in the order in which they were made', a
   const [world, page] = await start();
   slow(world, POST.path);
   const tasks = generate(page, { count: 3 });
-  await page.pass(5_000);
+  await page.passTime(5_000);
   expect(tasks.map(task => task.status)).toEqual(['submitting', 'submitting', 'queued']);
   expect(page.list.taskList.tasks.map(task => task.taskNo)).toEqual([3, 2, 1]);
-  await page.pass(10_000);
+  await page.passTime(10_000);
   expect(posts(world).map(post => post.headers['idempotency-key'])).toEqual(tasks.map(task => task.idempotencyKey));
 });
 
@@ -69,14 +69,14 @@ test('while the cloud is full the whole queue waits, and then the same key is se
   const [world, page] = await start();
   world.cloud.arm('video.capacity', { match: POST, status: 429, code: 'request_capacity' });
   const [first, second] = generate(page, { count: 2 }) as [VideoTaskRecord, VideoTaskRecord];
-  await page.pass(1_000);
+  await page.passTime(1_000);
   expect(first).toMatchObject({ status: 'queued', error: '提交繁忙，正在排队重试，本次尚未受理', capacityRetries: 1 });
   const before = posts(world).length;
   generate(page);
   // A reply 429 that names no time means a wait of one minute.
-  await page.pass(58_000);
+  await page.passTime(58_000);
   expect(posts(world)).toHaveLength(before);
-  await page.pass(5_000);
+  await page.passTime(5_000);
   expect(world.cloud.log.posts(first.idempotencyKey)).toBe(2);
   expect(world.cloud.log.posts(second.idempotencyKey)).toBe(1);
   expect(page.list.taskList.tasks.every(task => task.parentTaskId)).toBe(true);
@@ -86,10 +86,10 @@ test('the queue stops waiting for a full cloud when the clock is set back', asyn
   const [world, page] = await start();
   world.cloud.arm('video.capacity', { match: POST, status: 429, code: 'request_capacity' });
   const [task] = generate(page);
-  await page.pass(1_000);
+  await page.passTime(1_000);
   world.time.now -= 3_600_000;
   page.queue.processTaskQueue();
-  await page.pass(1_000);
+  await page.passTime(1_000);
   expect(task?.parentTaskId).toBeTruthy();
 });
 
@@ -99,7 +99,7 @@ test('nothing is sent when the task can’t be stored', async () => {
     throw new DOMException('full', 'QuotaExceededError');
   });
   const [task] = generate(page);
-  await page.pass(60_000);
+  await page.passTime(60_000);
   expect(posts(world)).toEqual([]);
   expect(task).toMatchObject({ status: 'submit_failed', success: false, id: '失败 #1' });
   expect(task?.error).toMatch(/^本机任务记录保存失败：.*；视频尚未提交$/);
@@ -108,7 +108,7 @@ test('nothing is sent when the task can’t be stored', async () => {
 test('a refusal ends the task with its reason and costs nothing', async () => {
   const [world, page] = await start('lowfund');
   const [task] = generate(page);
-  await page.pass(60_000);
+  await page.passTime(60_000);
   expect(task?.status).toBe('submit_failed');
   expect(posts(world)).toHaveLength(1);
   expect((await world.person.get('/api/credits')).body.credits).toBe(0.5);
@@ -150,7 +150,7 @@ test('a library picture is uploaded once for all tasks that use the same version
   const uploads = () => world.cloud.log.find({ path: '/api/upload-image' }).length;
   const use = async (images: ReferenceImageItem[]) => {
     const [task] = generate(page, { images });
-    await page.pass(5_000);
+    await page.passTime(5_000);
     const body = posts(world).at(-1)?.body as { input: { media: { url: string }[] } } | undefined;
     expect(task?.status).toBe('succeed');
     return body?.input.media;
@@ -181,7 +181,7 @@ test('a reference that can’t be read stops the task before anything is paid', 
     imageNormalization: '300-2048-ratio-v2',
   });
   const [failed] = generate(page, { images: [lost] });
-  await page.pass(10_000);
+  await page.passTime(10_000);
   // A signed address of another service breaks when it is rewritten.
   expect(posts(world)).toMatchObject([{ body: { input: { media: [{ url: outside.url }] } } }]);
   expect(kept?.status).toBe('succeed');
@@ -196,29 +196,29 @@ test('a task is never sent after its account has left the page', async () => {
   withLibrary(world);
   slow(world, '/api/upload-image');
   generate(page, { images: [picture(world)] });
-  await page.pass(1_000);
+  await page.passTime(1_000);
   page.account.authState.set({ user: { username: 'studio', role: 'studio' } });
   await page.accountChange.switchTaskStateForAuth();
-  await page.pass(60_000);
+  await page.passTime(60_000);
   expect(posts(world)).toEqual([]);
 });
 
 test.each([true, false])('a second page never pays again for tasks that the first one prepares (locks: %s)', async withLocks => {
   const world = await createWorld('demo', { withLocks });
   const first = await world.open();
-  await first.pass(100);
+  await first.passTime(100);
   withLibrary(world);
   slow(world, '/api/upload-image', 60_000);
   const tasks = generate(first, { images: [picture(world)], count: 3 });
-  await first.pass(1_000);
+  await first.passTime(1_000);
   expect(tasks.map(task => task.status)).toEqual(['submitting', 'submitting', 'queued']);
 
   const second = await world.open();
   const cards = () => second.list.taskList.tasks;
   for (let seconds = 0; seconds < 180; seconds += 10) {
-    await second.pass(5_000);
+    await second.passTime(5_000);
     for (const card of cards()) if (card.status === 'submit_failed') second.regeneration.regenerateTask(card);
-    await first.pass(5_000);
+    await first.passTime(5_000);
   }
   const { tasks: made } = world.cloud.inside.tasks;
   expect(made.size).toBe(3);

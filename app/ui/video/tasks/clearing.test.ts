@@ -14,7 +14,7 @@ let meanwhile: () => void;
 beforeEach(async () => {
   world = await createWorld();
   page = await world.open();
-  await page.pass(100);
+  await page.passTime(100);
   asked = [];
   meanwhile = () => {};
   page.window.siteAlert = async () => true;
@@ -36,10 +36,10 @@ test('clearing a project removes the confirmed tasks, and keeps tasks that are a
   const [elsewhere] = generate(page);
   openProject('p1');
   generate(page, { count: 3 });
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   meanwhile = () => generate(page, { prompt: '刚刚想到的' });
   void page.clearing.confirmDeleteAction(page.clearing.clearAllTasksNow);
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
 
   expect(asked[0]).toMatchObject({
     title: '清空当前项目任务记录？',
@@ -54,11 +54,11 @@ test('clearing a project removes the confirmed tasks, and keeps tasks that are a
 
 test('the list of an account is cleared only after the cloud has cleared its own', async () => {
   generate(page, { count: 2 });
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   const generation = page.list.taskList.taskClearGeneration;
   const clear = async () => {
     const done = page.clearing.clearAllTasksNow();
-    await page.pass(1000);
+    await page.passTime(1000);
     return done;
   };
   world.cloud.arm('refuse', { status: 500, error: '稍后再试', match: DELETE });
@@ -68,13 +68,13 @@ test('the list of an account is cleared only after the cloud has cleared its own
   expect(await clear()).toBe(true);
   expect([cards().length, page.list.taskList.taskClearGeneration]).toEqual([0, generation + 1]);
   expect(generate(page)[0]!.taskNo).toBe(1);
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   expect(cards()).toHaveLength(1);
 });
 
 test('selected cards are deleted in groups of a hundred, and stay if the cloud refuses', async () => {
   const tasks = generate(page, { count: 4 });
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   const many = Array.from({ length: 250 }, (_, n) => ({
     ...tasks[0]!,
     localId: `x${n}`,
@@ -84,10 +84,10 @@ test('selected cards are deleted in groups of a hundred, and stay if the cloud r
   page.list.taskList.set({ tasks: [...many, ...cards()] });
   world.cloud.arm('refuse', { status: 500, error: '稍后再试', match: { ...DELETE, account: 'demo' } });
   void page.clearing.clearSelectedTasks(many);
-  await page.pass(1000);
+  await page.passTime(1000);
   expect(cards()).toHaveLength(254);
   void page.clearing.clearSelectedTasks(many);
-  await page.pass(1000);
+  await page.passTime(1000);
   expect(
     world.cloud.log
       .find(DELETE)
@@ -100,13 +100,13 @@ test('selected cards are deleted in groups of a hundred, and stay if the cloud r
 test('a refused card that is deleted in one page also leaves the other page, which would store it again', async () => {
   world.cloud.arm('refuse', { status: 402, match: POST });
   generate(page);
-  await page.pass(1000);
+  await page.passTime(1000);
   const other = await world.open();
-  await other.pass(1000);
+  await other.passTime(1000);
   expect(other.list.taskList.tasks).toHaveLength(1);
   void page.clearing.clearSelectedTasks(cards());
-  await page.pass(1000);
-  await other.pass(2 * MINUTE);
+  await page.passTime(1000);
+  await other.passTime(2 * MINUTE);
   expect(other.list.taskList.tasks).toEqual([]);
 });
 
@@ -115,17 +115,17 @@ test('a shot whose card is deleted can be generated again, even if its failed ta
   page.window.DaveduBatchRunner = { freeShot };
   world.cloud.arm('video.fail', { match: POST, atOnce: true });
   const [task] = generate(page);
-  await page.pass(1000);
+  await page.passTime(1000);
   expect(task).toMatchObject({ status: 'submit_failed', parentTaskId: expect.any(String) });
   void page.clearing.clearSelectedTasks([task!]);
-  await page.pass(1000);
+  await page.passTime(1000);
   expect(freeShot.mock.calls).toEqual([[task, true]]);
 });
 
 test('in a project, a regenerated video is a new version, and only one is generated at a time', async () => {
   openProject('p1');
   const [source] = generate(page);
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   const { regenerateTask } = page.regeneration;
   expect([regenerateTask(source!, { prompt: '再来一次' }), regenerateTask(source!)]).toEqual([true, false]);
   const [version] = cards();
@@ -136,7 +136,7 @@ test('in a project, a regenerated video is a new version, and only one is genera
     sourceTaskId: source!.localId,
     taskNoLabel: source!.taskNoLabel,
   });
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   expect([version!.status, version!.idempotencyKey === source!.idempotencyKey]).toEqual(['succeed', false]);
   openProject('p2');
   expect(regenerateTask(source!)).toBe(false);
@@ -144,11 +144,11 @@ test('in a project, a regenerated video is a new version, and only one is genera
 
 test('without projects, a regenerated video replaces its card, and the old card never comes back', async () => {
   const [source] = generate(page);
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   page.regeneration.regenerateTask(source!);
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   const restarted = await world.open();
-  await restarted.pass(MINUTE);
+  await restarted.passTime(MINUTE);
   for (const { list } of [page, restarted]) {
     expect(list.taskList.tasks.map(task => [task.taskNoLabel, task.status])).toEqual([['1', 'succeed']]);
     expect(list.taskList.tasks[0]!.parentTaskId).not.toBe(source!.parentTaskId);

@@ -9,7 +9,7 @@ const POST = { method: 'POST', path: '/api/derodo/v1/videos' };
 /** A page that has read the account's tasks and models. */
 async function openPage(world: World): Promise<Page> {
   const page = await world.open();
-  await page.pass(100);
+  await page.passTime(100);
   return page;
 }
 
@@ -52,23 +52,23 @@ test.each<[trouble: string, scenario?: ScenarioName, options?: ScenarioOptions]>
   ['the session has expired', 'signed-out'],
 ])('when %s, one click makes only one task, even if the page dies at any moment', async (_trouble, scenario, options) => {
   // Try every moment of a click without trouble. With trouble, every third is enough, because the moments are nearly the same.
-  for (let touches = 1, survived = false; !survived; touches += scenario ? 3 : 1) {
+  for (let contacts = 1, survived = false; !survived; contacts += scenario ? 3 : 1) {
     const world = await createWorld();
     const first = await openPage(world);
     if (scenario) world.cloud.arm(scenario, { match: POST, ...options });
     const [task] = generate(first);
-    first.dieIn(touches, { loseWrites: touches % 2 === 0 });
-    await first.pass(MINUTE);
+    first.killAtContact(contacts, { loseWrites: contacts % 2 === 0 });
+    await first.passTime(MINUTE);
     survived = !first.dead;
 
     // The next page dies too, at some moment.
     await world.signIn();
     const second = await world.open();
-    second.dieIn(1 + ((touches * 7) % 23), { loseWrites: touches % 3 === 0 });
-    await second.pass(20_000);
+    second.killAtContact(1 + ((contacts * 7) % 23), { loseWrites: contacts % 3 === 0 });
+    await second.passTime(20_000);
 
     const last = await world.open();
-    await last.pass(2 * MINUTE);
+    await last.passTime(2 * MINUTE);
     expectOneTask(world, last, task!.idempotencyKey);
   }
 });
@@ -78,7 +78,7 @@ test('a click while the stored list is being read is sent when the list is there
   const page = await openPage(world);
   void page.accountChange.switchTaskStateForAuth();
   const [task] = generate(page);
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   expect(page.list.taskList.tasks.map(({ status }) => status)).toEqual(['succeed']);
   expectOneTask(world, page, task!.idempotencyKey);
 });

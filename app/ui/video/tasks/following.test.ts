@@ -12,7 +12,7 @@ let page: Page;
 beforeEach(async () => {
   world = await createWorld('demo', { pace: 'staged' });
   page = await world.open();
-  await page.pass(100);
+  await page.passTime(100);
 });
 
 const queries = (task: VideoTaskRecord) =>
@@ -21,7 +21,7 @@ const cards = () => page.list.taskList.tasks;
 
 async function finishedTask(): Promise<VideoTaskRecord> {
   const [task] = generate(page);
-  await page.pass(40 * SECOND);
+  await page.passTime(40 * SECOND);
   expect(task!.status).toBe('succeed');
   return task!;
 }
@@ -29,7 +29,7 @@ async function finishedTask(): Promise<VideoTaskRecord> {
 /** Makes a task that the cloud has accepted, and whose video takes hours. */
 async function runningTask(): Promise<VideoTaskRecord> {
   const [task] = generate(page);
-  await page.pass(SECOND);
+  await page.passTime(SECOND);
   expect(task!.status).toBe('processing');
   const { tasks } = world.cloud.inside;
   const later = world.time.now + 10 * HOUR;
@@ -46,21 +46,21 @@ test('a regeneration whose request was lost is judged by its own time, not by th
   const [task] = cards();
   expect(task).toMatchObject({ time: source.time, taskNoLabel: source.taskNoLabel });
 
-  await page.pass(29 * SECOND);
+  await page.passTime(29 * SECOND);
   const closings = () => world.cloud.log.find({ path: '/api/user/video-submission/close' });
   expect([closings().length, task!.status]).toEqual([0, 'reconciliation_required']);
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   expect(closings().map(entry => entry.body)).toEqual([expect.objectContaining({ requestTime: madeAt })]);
   expect(task!.status).toBe('submit_failed');
 });
 
 test('the history is still read after the clock was set back', async () => {
   const reads = () => world.cloud.log.find({ method: 'GET', path: '/api/user/tasks' }).length;
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   const before = reads();
   world.time.now -= HOUR;
   page.historySync.syncVisibleTaskHistory();
-  await page.pass(SECOND);
+  await page.passTime(SECOND);
   expect(reads()).toBe(before + 1);
 });
 
@@ -68,7 +68,7 @@ test('a video can’t be ordered again while its outcome is open', async () => {
   const running = await runningTask();
   world.cloud.arm('drop-before', { match: { method: 'POST', path: '/api/derodo/v1/videos' } });
   const [lost] = generate(page);
-  await page.pass(SECOND);
+  await page.passTime(SECOND);
   expect(lost!.status).toBe('reconciliation_required');
   expect([running, lost!].map(task => page.regeneration.regenerateTask(task))).toEqual([false, false]);
   expect(cards()).toHaveLength(2);
@@ -82,7 +82,7 @@ test('an archived video stays finished, even if the history has no address for i
   await page.restore.restoreTaskDetailsOnce(task);
   expect(task).toMatchObject({ status: 'succeed', historyArchived: true, mediaExpired: true });
   const asked = queries(task).length;
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   expect([task.status, queries(task).length]).toEqual(['succeed', asked]);
 });
 
@@ -93,7 +93,7 @@ test('a failed task that only the history knows shows its refund, even if the pr
   // The previous sync came a little late.
   page.historySync.historySync.set({ serverHistorySyncAt: world.time.now - 15 * SECOND + 20 });
   page.historySync.syncVisibleTaskHistory();
-  await page.pass(100);
+  await page.passTime(100);
   expect(cards().find(task => task.taskNoLabel === '2')).toMatchObject({ status: 'failed', billing: { status: 'refunded' } });
   expect(generate(page)[0]?.taskNo).toBe(3);
 });
@@ -106,12 +106,12 @@ test('thousands of tasks come from the history once, and a sync that changes not
     const createdAt = sample.createdAt + n;
     tasks.accept(accounts.accounts.get('demo')!, { ...sample, key: `web:old${n}`, taskNo: String(n), amount: 0, createdAt });
   }
-  await page.pass(20 * SECOND);
+  await page.passTime(20 * SECOND);
   expect(cards().map(task => task.taskNoLabel)).toEqual(Array.from({ length: 2000 }, (_, n) => String(2000 - n)));
 
   const reads = () => world.cloud.log.find({ path: '/api/user/tasks' }).length;
   const before = { reads: reads(), drawn: page.drawn, written: page.written };
-  await page.pass(30 * SECOND);
+  await page.passTime(30 * SECOND);
   expect(reads()).toBeGreaterThanOrEqual(before.reads + 20);
   expect({ drawn: page.drawn, written: page.written }).toEqual({ drawn: before.drawn, written: before.written });
 });
@@ -121,11 +121,11 @@ test('while the cloud is out of reach, a task is queried less often, but never g
   const outage = world.cloud.arm('refuse', { status: 503, times: 5, match: { task: task.parentTaskId } });
   const messages = new Set<string>();
   while (outage.used < 5) {
-    await page.pass(SECOND);
+    await page.passTime(SECOND);
     if (task.error) messages.add(/\d+ 秒/.exec(task.error)?.[0] ?? task.error);
   }
   expect([...messages]).toEqual(['20 秒', '40 秒', '60 秒']);
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   expect(task).toMatchObject({ status: 'processing', error: '', pollFailureCount: 0 });
 });
 
@@ -147,14 +147,14 @@ test.each<[answer: string, scenario: 'refuse' | 'not-json', options: object, aft
   // Switch off the periodic sync, which would update the card too.
   page.window.RozudovuWorkspace = { isActive: () => false };
   const fault = world.cloud.arm(scenario, { ...options, times: 1000, match: { task: task.parentTaskId } });
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   expect(task).toMatchObject(after);
 
   const asked = queries(task).length;
   fault.disarm();
   void page.recovery.restartTaskPolling(task);
   void page.recovery.restartTaskPolling(task);
-  await page.pass(SECOND);
+  await page.passTime(SECOND);
   expect(queries(task).length).toBe(asked + 1);
   expect(task).toMatchObject({ status: 'processing', error: '' });
 });
@@ -162,7 +162,7 @@ test.each<[answer: string, scenario: 'refuse' | 'not-json', options: object, aft
 test('a task that the cloud and the history refuse to show waits for the user, who is told not to pay again', async () => {
   const task = await runningTask();
   world.cloud.arm('signed-out');
-  await page.pass(2 * MINUTE);
+  await page.passTime(2 * MINUTE);
   expect(task).toMatchObject({
     status: 'retry',
     error: '任务已提交，暂时无权读取状态；请确认登录后重新查询，请勿重复生成',
@@ -173,17 +173,17 @@ test('deleted tasks never come back, even if they were deleted by another progra
   const [here, there] = [await finishedTask(), await runningTask()];
   await page.clearing.clearSelectedTasks([here]);
   await world.person.send('DELETE', '/api/user/tasks', { taskIds: [there.parentTaskId], requestKeys: [] });
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   expect(cards()).toEqual([]);
   page = await world.open();
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   expect(cards()).toEqual([]);
 });
 
 test('a disk that is full stops the submission before anything is sent', async () => {
   page.diskFull = true;
   const [task] = generate(page);
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   expect(world.cloud.log.posts(task!.idempotencyKey)).toBe(0);
   expect(task).toMatchObject({
     status: 'submit_failed',
@@ -197,7 +197,7 @@ test('a start restores unfinished tasks at once, and finished ones only when the
   page.entries.writeStoredTaskEntries(stored as never);
   await page.entries.flushTaskPersistence();
   page = await world.open();
-  await page.pass(10 * SECOND);
+  await page.passTime(10 * SECOND);
   expect(cards().map(task => task.taskNo)).toEqual(['12', '11', '10', '9', '8', '7', '6', '5', '4', '3']);
   // The other tasks stay in the stored list, although they have no cards yet.
   expect(page.entries.readStoredTaskEntries()).toHaveLength(12);
@@ -218,10 +218,10 @@ test('a late answer for the previous account changes nothing, and its polling en
     return reply;
   };
   tasks.change(tasks.tasks.get(task.parentTaskId!)!, { preparedAt: world.time.now, endsAt: world.time.now });
-  await page.pass(10 * SECOND);
+  await page.passTime(10 * SECOND);
   await world.signIn('studio');
   page.account.authState.set({ user: { username: 'studio', role: 'studio' } });
   void page.accountChange.switchTaskStateForAuth();
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   expect([task.status, cards(), page.polling.pollingTaskIds.size]).toEqual(['processing', [], 0]);
 });

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { authState } from '../../account/state.ts';
-import { wayToCloud } from '../../submit/batch/obstacles.ts';
+import { cloudAccess } from '../../submit/batch/obstacles.ts';
 import { freshBatch } from '../records/batch.ts';
 import { batchProgress } from '../records/progress.ts';
 import { BatchRun } from '../run/run.ts';
 import { BatchSession } from '../session.ts';
-import { noticeLine, type Standing } from './controls.ts';
+import { noticeLine, type PanelState } from './controls.ts';
 
 test('while the cloud is unreachable, the notice line says so, even after a newer notice', () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
@@ -21,10 +21,10 @@ test('while the cloud is unreachable, the notice line says so, even after a newe
     return noticeLine({ ...batchProgress(batch, session.attempts(batch)), batch, ...state }, session.notice);
   };
 
-  wayToCloud.set({ obstacle: 'line' });
+  cloudAccess.set({ obstacle: 'line' });
   session.say('第 1 镜已准备好');
   expect(line()).toContain('暂时连不上云端');
-  wayToCloud.set({ obstacle: '' });
+  cloudAccess.set({ obstacle: '' });
   expect(line()).toBe('第 1 镜已准备好');
 });
 
@@ -36,9 +36,9 @@ test.each<[ids: (string | undefined)[], running: boolean, said: RegExp]>([
   const settings = { model: 'a', resolution: '720p', ratio: '16:9', duration: 5, concurrency: 2 };
   const shots = ids.map((taskId, index) => ({ id: String(index), title: '', text: '雨', taskId }));
   const batch = { ...freshBatch('demo', '', settings), shots };
-  const taskFor: Standing['taskFor'] = ({ taskId }) =>
+  const taskFor: PanelState['taskFor'] = ({ taskId }) =>
     taskId ? { status: 'succeed', localResult: { state: taskId === 'lost' ? 'expired' : 'saved' } } : undefined;
   const progress = batchProgress(batch, new BatchSession().attempts(batch));
-  const standing = { ...progress, batch, busy: false, running, clearing: false, delay: '', taskFor };
-  expect(noticeLine(standing, { text: '已准备好', kind: 'plain' })).toMatch(said);
+  const panelState = { ...progress, batch, busy: false, running, clearing: false, delay: '', taskFor };
+  expect(noticeLine(panelState, { text: '已准备好', kind: 'plain' })).toMatch(said);
 });

@@ -7,7 +7,7 @@ import { type BatchRecord, type BatchShot, hasTasks } from '../records/batch.ts'
 import { type BatchProgress, runRange } from '../records/progress.ts';
 import type { BatchNotice } from '../session.ts';
 
-export interface Standing extends BatchProgress {
+export interface PanelState extends BatchProgress {
   batch: BatchRecord;
   busy: boolean;
   running: boolean;
@@ -21,11 +21,11 @@ export interface Standing extends BatchProgress {
 const continuationHint = (count: number) =>
   `当前范围已全部提交，提示词和素材已保留。点击“继续剩余 ${count} 镜”核对模型后运行，无需重新上传；已有任务自动跳过。`;
 
-export function startButton(standing: Standing): { label: string; title: string; disabled: boolean } {
-  const { batch, busy, running, clearing, rangeError, waiting, unfinished, needsFallback, failures } = standing;
-  const left = standing.continuationShots.length;
+export function startButton(panelState: PanelState): { label: string; title: string; disabled: boolean } {
+  const { batch, busy, running, clearing, rangeError, waiting, unfinished, needsFallback, failures } = panelState;
+  const left = panelState.continuationShots.length;
   const isUnderWay = waiting || unfinished;
-  const ready = standing.pending.length > 0 && !batch.dirty;
+  const ready = panelState.pending.length > 0 && !batch.dirty;
   const labels: [applies: unknown, label: string][] = [
     [busy, '正在准备当前镜…'],
     [running && unfinished, '逐镜运行中'],
@@ -43,10 +43,10 @@ export function startButton(standing: Standing): { label: string; title: string;
   };
 }
 
-export const cannotRetry = ({ busy, clearing, batch, waiting, unfinished }: Standing): boolean =>
+export const cannotRetry = ({ busy, clearing, batch, waiting, unfinished }: PanelState): boolean =>
   busy || clearing || batch.dirty || waiting || unfinished;
 
-export function planLine({ batch, rangeError, selected, pending }: Standing): string {
+export function planLine({ batch, rangeError, selected, pending }: PanelState): string {
   const { from, to } = runRange(batch);
   if (!batch.shots.length) return '切分完成后，选择起点和数量';
   if (rangeError) return `请填写 1–${Math.max(0, batch.shots.length - from + 1)} 之间的整数镜数`;
@@ -54,7 +54,7 @@ export function planLine({ batch, rangeError, selected, pending }: Standing): st
   return `第 ${from}–${to} 镜 · 待生成 ${pending.length} 镜${submitted ? ` · 已提交 ${submitted} 镜自动跳过` : ''}`;
 }
 
-function results({ batch, taskFor }: Standing) {
+function results({ batch, taskFor }: PanelState) {
   const tasks = batch.shots.map(taskFor);
   const expired = tasks.filter(isExpired).length;
   return {
@@ -67,10 +67,10 @@ function results({ batch, taskFor }: Standing) {
 }
 
 /** Counts failed, expired and completed shots once all are final. Before that, only expired ones, and only while nothing runs. */
-function outcome(standing: Standing): string {
-  const { areFinal, failed, expired, done } = results(standing);
+function outcome(panelState: PanelState): string {
+  const { areFinal, failed, expired, done } = results(panelState);
   const lost = expired ? `${expired} 镜已过期，云端视频未能保存到本项目，可重新生成。` : '';
-  if (!areFinal) return standing.running ? '' : lost;
+  if (!areFinal) return panelState.running ? '' : lost;
   const failures = failed ? `${failed} 镜失败，原因见“查看分镜”。` : '';
   return `${failures}${lost}${done ? `${done} 镜已完成，视频自动保存到本项目，可在“作品中心”查看。` : ''}`;
 }
@@ -79,22 +79,22 @@ function outcome(standing: Standing): string {
  * Picks one text, in this order: why the run is waiting; an error or the answer to a click; the batch's state; a plain notice.
  * While an operation is busy, a plain notice comes before the state.
  */
-export function noticeLine(standing: Standing, notice: BatchNotice): string {
-  const { batch, busy, delay, continuationShots } = standing;
+export function noticeLine(panelState: PanelState, notice: BatchNotice): string {
+  const { batch, busy, delay, continuationShots } = panelState;
   if (delay) return delay;
   if (busy || notice.kind !== 'plain') return notice.text;
   if (continuationShots.length) return continuationHint(continuationShots.length);
   if (batch.dirty) return '提示词已读取或修改，请选择 AI 识别分镜，或填写首尾标记后手动切分。原有分镜暂未替换。';
-  return outcome(standing) || notice.text;
+  return outcome(panelState) || notice.text;
 }
 
-export function dockStatus(standing: Standing, isRecognising: boolean): string {
-  if (standing.busy) return isRecognising ? '正在识别分镜…' : '正在准备…';
-  const { count, areFinal, failed, expired, done: finished } = results(standing);
+export function dockStatus(panelState: PanelState, isRecognising: boolean): string {
+  if (panelState.busy) return isRecognising ? '正在识别分镜…' : '正在准备…';
+  const { count, areFinal, failed, expired, done: finished } = results(panelState);
   const done = `${finished}/${count}`;
   const failures = `${failed ? ` · ${failed} 个失败` : ''}${expired ? ` · ${expired} 个已过期` : ''}`;
   if (areFinal) return `已结束 · 完成 ${done}${failures}`;
-  if (standing.running) return `运行中 · 已完成 ${done}`;
+  if (panelState.running) return `运行中 · 已完成 ${done}`;
   return count ? `已完成 ${done}${failures} · 点击展开` : '草稿已保留 · 点击展开';
 }
 

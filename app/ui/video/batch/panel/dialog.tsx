@@ -19,7 +19,7 @@ import type { BatchRun } from '../run/run.ts';
 import type { BatchSession } from '../session.ts';
 import { BatchSource } from '../source.ts';
 import { StudioImport } from '../studio-import.ts';
-import { dockStatus, type Standing } from './controls.ts';
+import { dockStatus, type PanelState } from './controls.ts';
 import { BatchFloatingPanel } from './floating-panel.ts';
 import { Dock, Panel } from './view.tsx';
 
@@ -157,7 +157,7 @@ export class BatchDialog {
     const batch = session.current;
     if (!batch || !panel || !(opening || panel.open || panel.minimized)) return;
     const attempts = session.attempts(batch);
-    const standing: Standing = {
+    const panelState: PanelState = {
       ...batchProgress(batch, attempts),
       batch,
       busy: session.busy,
@@ -167,7 +167,7 @@ export class BatchDialog {
       taskFor: taskFinder(batch),
     };
     const project = window.DaveduProjects?.current()?.name || '当前项目';
-    const status = dockStatus(standing, Boolean(source.recognition));
+    const status = dockStatus(panelState, Boolean(source.recognition));
     panel.dock.title = `${project} · ${status.replace(/ · 点击展开$/, '')} · 点击展开`;
     render(<Dock project={project} status={status} />, panel.dock);
     if (panel.minimized && !opening) return;
@@ -179,7 +179,7 @@ export class BatchDialog {
     };
     render(
       <Panel
-        {...{ standing, project, session, source, run, studio, panel, openLibrary }}
+        {...{ panelState, project, session, source, run, studio, panel, openLibrary }}
         hasOpenTasks={attempts.areOpen}
         openReview={() => review.open()}
       />,

@@ -7,11 +7,11 @@ import { Field } from '../../../kit/design/field.tsx';
 import type { BatchShot } from '../records/batch.ts';
 import { runRange } from '../records/progress.ts';
 import type { BatchSession } from '../session.ts';
-import { planLine, type Standing } from './controls.ts';
+import { planLine, type PanelState } from './controls.ts';
 import { Thumb } from './parts.tsx';
 
 interface Props {
-  standing: Standing;
+  panelState: PanelState;
   session: BatchSession;
 }
 
@@ -25,7 +25,7 @@ const MAX_WITH_GAPS = 60;
 const MAX_INITIAL_OPTIONS = 100;
 const KINDS = { image: '图片', audio: '音频', video: '视频' };
 
-function NextReferences({ standing: { batch, pending, continuationShots, selected }, session }: Props): VNode {
+function NextReferences({ panelState: { batch, pending, continuationShots, selected }, session }: Props): VNode {
   const shot = pending[0] ?? continuationShots[0] ?? selected[0];
   const { bindings = [], assets = [] } = shot ? session.plans.of(shot) : {};
   const without = shot ? '本镜未绑定素材，可在“查看分镜”中选择。' : '导入分镜后显示对应素材。';
@@ -46,8 +46,8 @@ function NextReferences({ standing: { batch, pending, continuationShots, selecte
   );
 }
 
-export function RangeSection({ standing, session }: Props): VNode {
-  const { batch, busy, waiting, unfinished, rangeError } = standing;
+export function RangeSection({ panelState, session }: Props): VNode {
+  const { batch, busy, waiting, unfinished, rangeError } = panelState;
   const { shots } = batch;
   const { from, to } = runRange(batch);
   const start = Math.min(Math.max(1, from || 1), Math.max(1, shots.length));
@@ -83,7 +83,7 @@ export function RangeSection({ standing, session }: Props): VNode {
         <h3>本次运行</h3>
         <span class="hint number batch-total">共 {shots.length} 镜</span>
         <p class="batch-plan end number" id="batchPlan" aria-live="polite" data-error={isWrong || undefined}>
-          {planLine(standing)}
+          {planLine(panelState)}
         </p>
       </div>
       <div
@@ -130,7 +130,7 @@ export function RangeSection({ standing, session }: Props): VNode {
           全部剩余
         </Button>
       </div>
-      <NextReferences standing={standing} session={session} />
+      <NextReferences panelState={panelState} session={session} />
     </section>
   );
 }

@@ -12,13 +12,13 @@ import { start } from '../run/start.ts';
 import type { BatchSession } from '../session.ts';
 import type { BatchSource } from '../source.ts';
 import type { StudioImport } from '../studio-import.ts';
-import { cannotRetry, noticeLine, type Standing, shotStatus, startButton, tallyText } from './controls.ts';
+import { cannotRetry, noticeLine, type PanelState, shotStatus, startButton, tallyText } from './controls.ts';
 import type { BatchFloatingPanel } from './floating-panel.ts';
 import { RangeSection } from './range-section.tsx';
 import { FallbackSection, SourceSection } from './source-section.tsx';
 
 export interface PanelProps {
-  standing: Standing;
+  panelState: PanelState;
   project: string;
   /** A task of the batch may still give a video, or its outcome is unknown. */
   hasOpenTasks: boolean;
@@ -34,8 +34,8 @@ export interface PanelProps {
 const BRAND = '/playful-davedu.svg';
 const RESIZING = '拖动或方向键调整大小；双击或 Home 键恢复紧凑布局';
 
-function Summary({ standing, session, run, openReview }: PanelProps): VNode {
-  const { batch, taskFor, failures } = standing;
+function Summary({ panelState, session, run, openReview }: PanelProps): VNode {
+  const { batch, taskFor, failures } = panelState;
   // Shots without a finished plan are left out until their plan is ready.
   const statuses = batch.shots.flatMap(shot => {
     const plan = shot.taskId ? undefined : session.plans.peek(shot);
@@ -54,7 +54,7 @@ function Summary({ standing, session, run, openReview }: PanelProps): VNode {
             <Button
               size="s"
               id="batchRetry"
-              disabled={cannotRetry(standing)}
+              disabled={cannotRetry(panelState)}
               onClick={() => void start(run, { retryOnly: true })}
             >
               重试失败分镜（{failures.length}）
@@ -79,7 +79,7 @@ function Summary({ standing, session, run, openReview }: PanelProps): VNode {
 }
 
 /** An estimate from the settings of the last run, or else of the composer. The model dialog shows the price of the run itself. */
-function Cost({ standing: { batch, rangeError, pending, continuationShots }, session, run }: PanelProps): VNode | null {
+function Cost({ panelState: { batch, rangeError, pending, continuationShots }, session, run }: PanelProps): VNode | null {
   const count = pending.length + continuationShots.length;
   if (rangeError && batch.shots.length) return <p class="batch-cost batch-wrong">{rangeError}</p>;
   if (!count) return null;
@@ -101,9 +101,9 @@ function Cost({ standing: { batch, rangeError, pending, continuationShots }, ses
 }
 
 function Footer(props: PanelProps): VNode {
-  const { standing, session, run, studio } = props;
-  const { busy, running, delay } = standing;
-  const { label, title, disabled } = startButton(standing);
+  const { panelState, session, run, studio } = props;
+  const { busy, running, delay } = panelState;
+  const { label, title, disabled } = startButton(panelState);
   const isError = !delay && session.notice.kind === 'error';
   return (
     <footer>
@@ -112,7 +112,7 @@ function Footer(props: PanelProps): VNode {
         <div class="batch-said">
           <Cost {...props} />
           <p class={isError ? 'notice fail' : 'hint'} id="batchNotice" role="status">
-            {noticeLine(standing, session.notice)}
+            {noticeLine(panelState, session.notice)}
           </p>
         </div>
         <div class="row">
@@ -134,8 +134,8 @@ function Footer(props: PanelProps): VNode {
 }
 
 export function Panel(props: PanelProps): VNode {
-  const { standing, project, hasOpenTasks, session, source, panel, openLibrary } = props;
-  const { batch, busy, running } = standing;
+  const { panelState, project, hasOpenTasks, session, source, panel, openLibrary } = props;
+  const { batch, busy, running } = panelState;
   const projectLine = `${project} · 使用本项目素材，视频自动保存到本项目`;
   // As soon as there are shots, scroll down to the range: in a low window it would be out of view.
   const body = useRef<HTMLDivElement>(null);
@@ -177,7 +177,7 @@ export function Panel(props: PanelProps): VNode {
       <div class={BATCH_PANEL.body} ref={body}>
         <SourceSection batch={batch} session={session} source={source} openLibrary={openLibrary} />
         <FallbackSection batch={batch} session={session} disabled={busy || (running && hasOpenTasks)} />
-        <RangeSection standing={standing} session={session} />
+        <RangeSection panelState={panelState} session={session} />
       </div>
       <Footer {...props} />
       <button

@@ -1,7 +1,7 @@
 // Puts a shot into the composer, reads it back, and restores the user's own content.
 import { placeCaretAtEnd } from '../../composer/caret.ts';
 import { currentFixedPrompt, fixedPromptInput } from '../../composer/drafts.ts';
-import { forgetEdits } from '../../composer/editor.ts';
+import { clearUndoHistory } from '../../composer/editor.ts';
 import { appendPlainTextWithBreaksTo } from '../../composer/helpers.ts';
 import { hideMention } from '../../composer/mention.tsx';
 import { exportPromptFromEditor } from '../../composer/prompt-text.ts';
@@ -90,7 +90,7 @@ function showLists({ fixedPrompt, images, media }: Omit<ComposerValue, 'prompt'>
 
 function redraw(): void {
   // Undo must never carry a shot into the user's draft, or the draft into a shot.
-  forgetEdits();
+  clearUndoHistory();
   hideMention();
   syncGenerateButtonState();
 }

@@ -19,10 +19,10 @@ test.each<[events: string[], selector: string, seconds: number]>([
   const use = new ComposerUse();
   for (const type of events) document.querySelector(selector)?.dispatchEvent(new Event(type, { bubbles: true }));
   vi.setSystemTime(seconds * 1000 - 1);
-  expect(use.isGoingOn).toBe(seconds > 0);
+  expect(use.isActive).toBe(seconds > 0);
   for (const now of [seconds * 1000, -3_600_000]) {
     vi.setSystemTime(now);
-    expect(use.isGoingOn).toBe(false);
+    expect(use.isActive).toBe(false);
   }
 });
 
@@ -31,10 +31,10 @@ test.each(['change', 'cancel'])('the composer counts as in use while the user ch
   const picker = document.querySelector<HTMLElement>('[type=file]')!;
   picker.dispatchEvent(new Event('click', { bubbles: true }));
   vi.setSystemTime(3_600_000);
-  expect(use.isGoingOn).toBe(true);
+  expect(use.isActive).toBe(true);
   picker.dispatchEvent(new Event(end, { bubbles: true }));
   vi.setSystemTime(3_605_000);
-  expect(use.isGoingOn).toBe(false);
+  expect(use.isActive).toBe(false);
 });
 
 test('the focus returns to the field in which the user was writing, but is not taken from another field', () => {

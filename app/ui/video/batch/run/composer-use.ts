@@ -34,7 +34,7 @@ export class ComposerUse {
     this.touchedAt = Date.now();
   }
 
-  get isGoingOn(): boolean {
+  get isActive(): boolean {
     if (this.isChoosingFiles) return true;
     // `abs`, because a clock that was set back would otherwise hold up the run until it has caught up.
     return Math.abs(Date.now() - this.touchedAt) < (this.isComposing ? LONGEST_COMPOSITION_MS : IDLE_AFTER_MS);

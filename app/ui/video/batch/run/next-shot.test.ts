@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { authState } from '../../account/state.ts';
 import { planBatchShot } from '../../planning/shot-plan.ts';
-import { wayToCloud } from '../../submit/batch/obstacles.ts';
+import { cloudAccess } from '../../submit/batch/obstacles.ts';
 import { taskList } from '../../tasks/state.ts';
 import { freshBatch } from '../records/batch.ts';
 import { BatchSession } from '../session.ts';
@@ -36,7 +36,7 @@ test('a pause while the next shot is being prepared keeps its reason on the scre
   run.preview.visible = () => true;
   run.hasToReread = () => false;
   run.preview.ready = () => {
-    wayToCloud.set({ obstacle: 'balance' });
+    cloudAccess.set({ obstacle: 'balance' });
     return false;
   };
   await prepareNextShot(run);

@@ -11,7 +11,7 @@ import { projectEditor } from '../../composer/drafts.ts';
 import { attachSavedPromptAssets, uploadAssetsToImageList, uploadAssetsToMediaList } from '../../composer/library-references.ts';
 import { asksForSameVideo, batchMediaType, type ShotPlan } from '../../planning/shot-plan.ts';
 import { requireGenerationProject } from '../../project.ts';
-import { findObstacle, wayToCloud } from '../../submit/batch/obstacles.ts';
+import { findObstacle, cloudAccess } from '../../submit/batch/obstacles.ts';
 import { isUploaded, prepareAutomationTask } from '../../submit/batch/references.ts';
 import { enqueueTasks } from '../../submit/queue.ts';
 import { batchIdOf, filterAutomationMedia } from '../../tasks/batch-references.ts';
@@ -187,7 +187,7 @@ function reportRunEnd(run: BatchRun, batch: BatchRecord): void {
 export async function prepareNextShot(run: BatchRun): Promise<void> {
   const { session } = run;
   const batch = session.current;
-  if (session.busy || !batch?.execution || !run.isOn(batch) || taskList.taskClearInFlight || wayToCloud.obstacle) return;
+  if (session.busy || !batch?.execution || !run.isOn(batch) || taskList.taskClearInFlight || cloudAccess.obstacle) return;
   const [item] = remainingExecution(batch);
   const shot = item && batch.shots.find(({ id }) => id === item.id);
   if (!item || !shot) return reportRunEnd(run, batch);

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { lockNames } from '../../../../rules/stored-keys.ts';
 import { authState } from '../../account/state.ts';
 import { projectEditor } from '../../composer/drafts.ts';
-import { wayToCloud } from '../../submit/batch/obstacles.ts';
+import { cloudAccess } from '../../submit/batch/obstacles.ts';
 import { taskStorageKey } from '../../tasks/keys.ts';
 import { claimTask, isClaimed } from '../../tasks/ownership.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
@@ -87,9 +87,9 @@ test('pausing a batch releases its waiting task, whose status then only says tha
   const run = new BatchRun(new BatchSession(), () => {});
   run.setRunning(batch, false);
   expect(isClaimed(task)).toBe(false);
-  wayToCloud.set({ obstacle: 'line' });
+  cloudAccess.set({ obstacle: 'line' });
   expect(run.waitingStatus(task).text).toBe('批量已暂停');
-  wayToCloud.set({ obstacle: '' });
+  cloudAccess.set({ obstacle: '' });
 });
 
 test('a newly opened page leaves a waiting shot alone while another page holds it', async () => {

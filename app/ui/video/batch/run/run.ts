@@ -15,7 +15,7 @@ import { selectedDerodoModel } from '../../models/chosen.ts';
 import { videoModels } from '../../models/state.ts';
 import { type Binding, bindingTriples } from '../../planning/binding-plan.ts';
 import { currentGenerationProjectId } from '../../project.ts';
-import { type Obstacle, wayToCloud } from '../../submit/batch/obstacles.ts';
+import { type Obstacle, cloudAccess } from '../../submit/batch/obstacles.ts';
 import { queueConcurrency } from '../../submit/batch/pacing.ts';
 import { prepareAutomationTask } from '../../submit/batch/references.ts';
 import { processTaskQueue } from '../../submit/queue.ts';
@@ -95,7 +95,7 @@ export class BatchRun {
       },
     });
     session.isRunningHere = batch => this.isRunning(batch);
-    wayToCloud.onChange(() => this.meetObstacle());
+    cloudAccess.onChange(() => this.handleObstacle());
     onViewChange(shown => void (shown ? readShotsOfOtherPages().catch(() => undefined) : this.letGo()));
   }
 
@@ -114,7 +114,7 @@ export class BatchRun {
 
   /** Returns a message while the run waits for the connection, and otherwise an empty text. The run continues automatically. */
   delay(batch: BatchRecord): string {
-    return wayToCloud.obstacle === 'line' && this.isRunning(batch) ? OBSTACLES.line : '';
+    return cloudAccess.obstacle === 'line' && this.isRunning(batch) ? OBSTACLES.line : '';
   }
 
   canSubmit(task: VideoTaskRecord): boolean {
@@ -171,7 +171,7 @@ export class BatchRun {
   waitingStatus(task: VideoTaskRecord): TaskPresentation {
     const waiting = (text: string, hint: string): TaskPresentation => ({ text, badge: 'waiting', hint });
     if (!this.gate.eligibleTask(task)) return waiting('批量已暂停', '原任务尚未提交，请打开批量挂机，点击继续；无需重抽。');
-    if (wayToCloud.obstacle === 'line') return waiting('等待网络恢复', OBSTACLES.line);
+    if (cloudAccess.obstacle === 'line') return waiting('等待网络恢复', OBSTACLES.line);
     if (!this.preview.visible(task)) return waiting('等待页面展示', '回到生成视频页面后，将逐镜展示两秒再提交。');
     if (this.preview.isInUse) return waiting('等待逐镜提交', '生成框正在使用，停下几秒后继续逐镜提交。');
     return waiting('等待逐镜提交', '正在逐镜准备与展示，前序素材处理完成后自动提交。');
@@ -248,15 +248,15 @@ export class BatchRun {
    * After a broken connection the runs continue automatically, and `delay` tells the user. Any other obstacle needs the user: the
    * runs are paused, and the waiting shots stay as they are.
    */
-  private meetObstacle(): void {
-    const { obstacle } = wayToCloud;
+  private handleObstacle(): void {
+    const { obstacle } = cloudAccess;
     if (!obstacle || obstacle === 'line') {
       this.session.changed();
       return;
     }
     const batch = this.session.current;
     const isOn = batch && this.isOn(batch);
-    wayToCloud.set({ obstacle: '' });
+    cloudAccess.set({ obstacle: '' });
     this.haltAll();
     if (!isOn) return;
     this.abandon(batch);

@@ -10,7 +10,7 @@ import { composer, type ProjectEditorDraft } from '../../composer/state.ts';
 import { editor, element } from '../../elements.ts';
 import { currentGenerationProjectId } from '../../project.ts';
 import { setStatus } from '../../status-line.ts';
-import { wayToCloud } from '../../submit/batch/obstacles.ts';
+import { cloudAccess } from '../../submit/batch/obstacles.ts';
 import { followsUnsentShot } from '../../submit/batch/pacing.ts';
 import { availableProcessingSlots, capacityWaitMs } from '../../submit/queue.ts';
 import { taskIsActive } from '../../tasks/activity.ts';
@@ -120,7 +120,7 @@ export class BatchSubmitPreview {
 
   /** True while the user is writing in the composer. Shots then wait. */
   get isInUse(): boolean {
-    return !this.current && this.use.isGoingOn;
+    return !this.current && this.use.isActive;
   }
 
   /** Whether the task has been shown for long enough. The first call shows it; if it can't be shown now, the queue asks again. */
@@ -128,7 +128,7 @@ export class BatchSubmitPreview {
     if (!this.visible(task)) return false;
     let shown = this.current;
     if (shown?.task !== task) {
-      if (this.use.isGoingOn || (shown && isQueued(shown.task) && this.host.eligible(shown.task))) return false;
+      if (this.use.isActive || (shown && isQueued(shown.task) && this.host.eligible(shown.task))) return false;
       try {
         shown = this.show(task);
       } catch (error) {
@@ -236,7 +236,7 @@ export class BatchSubmitPreview {
     if (!shown) return;
     const { task } = shown;
     // While the cloud can't be reached, the user gets the composer back.
-    const isStuck = !shown.paused && wayToCloud.obstacle === 'line';
+    const isStuck = !shown.paused && cloudAccess.obstacle === 'line';
     if (isStuck || !isQueued(task) || !this.visible(task) || !this.isComposerOf(shown)) {
       this.clear();
       return;
@@ -245,7 +245,7 @@ export class BatchSubmitPreview {
     if (!shown.paused && !this.host.eligible(task)) this.pause(batchIdOf(task));
     if (shown.paused) {
       showReferenceRows();
-      this.keepRested(shown);
+      this.saveWhenIdle(shown);
     }
     if (!shown.started) return;
 
@@ -291,7 +291,7 @@ export class BatchSubmitPreview {
   }
 
   /** Stores an edit as soon as the user stops typing for a moment: when the program is closed, there is no time left for that. */
-  private keepRested(shown: ShownShot): void {
+  private saveWhenIdle(shown: ShownShot): void {
     const seen = composerFingerprint();
     Object.assign(shown, { seen, rested: seen === shown.seen ? shown.rested + 1 : 0 });
     if (shown.rested !== REST_TICKS || seen === shown.fingerprint) return;

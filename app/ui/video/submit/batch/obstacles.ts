@@ -10,11 +10,11 @@ import { sendable } from '../../tasks/state.ts';
 
 export type Obstacle = 'line' | 'account' | 'balance' | 'update';
 
-class WayToCloud extends Store {
+class CloudAccess extends Store {
   /** While this is set, no shot is prepared or sent. "line" ends automatically; the others end when the runs are paused. */
   readonly obstacle: Obstacle | '' = '';
 }
-export const wayToCloud = new WayToCloud();
+export const cloudAccess = new CloudAccess();
 
 const ASK_MS = 15_000;
 const ASK_AGAIN_MS = 3_000;
@@ -38,14 +38,14 @@ async function checkSession(): Promise<Obstacle | undefined> {
 }
 
 async function waitForCloud(): Promise<void> {
-  if (wayToCloud.obstacle === 'line') return;
-  wayToCloud.set({ obstacle: 'line' });
+  if (cloudAccess.obstacle === 'line') return;
+  cloudAccess.set({ obstacle: 'line' });
   let obstacle: Obstacle | undefined;
   do {
     await pause(ASK_AGAIN_MS);
     obstacle = await checkSession();
   } while (obstacle === 'line');
-  wayToCloud.set({ obstacle: obstacle ?? '' });
+  cloudAccess.set({ obstacle: obstacle ?? '' });
   sendable.changed();
 }
 
@@ -72,7 +72,7 @@ const MAX_CONNECTION_FAILURES = 3;
 export async function findObstacle(shot: object, error: unknown): Promise<Obstacle | undefined> {
   const obstacle = OBSTACLES[factsOf(error).code ?? ''] ?? (await checkSession());
   if (obstacle === 'line') void waitForCloud();
-  else if (obstacle) wayToCloud.set({ obstacle });
+  else if (obstacle) cloudAccess.set({ obstacle });
   if (obstacle || !isConnectionFailure(error)) return obstacle;
   const count = (connectionFailures.get(shot) ?? 0) + 1;
   connectionFailures.set(shot, count);

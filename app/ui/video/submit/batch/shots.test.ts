@@ -12,7 +12,7 @@ const POST = { method: 'POST', path: '/api/derodo/v1/videos' };
 async function openPage(world: World, isReleased = true): Promise<Page> {
   const page = await world.open();
   release(page, isReleased);
-  await page.pass(1000);
+  await page.passTime(1000);
   return page;
 }
 const freeShot = vi.fn();
@@ -49,22 +49,22 @@ test('a shot that waits in two pages is sent once, by the page in which its batc
   const world = await createWorld();
   const before = await openPage(world, false);
   const { idempotencyKey: key } = queueShot(before);
-  before.dieIn(1);
-  await before.pass(1000);
+  before.killAtContact(1);
+  await before.passTime(1000);
 
   const [paused, running] = [await openPage(world, false), await openPage(world, true)];
-  await running.pass(5000);
+  await running.passTime(5000);
   const id = running.list.taskList.tasks[0]!.parentTaskId;
   expect([statuses(paused), id]).toEqual([['queued'], expect.any(String)]);
 
   // The paused page stores its older list. What became of the shot must stay on the disk.
   queueShot(paused, '雨停了。');
-  await paused.pass(100);
+  await paused.passTime(100);
   const next = await openPage(world, false);
   expect(next.list.taskList.storedTaskEntries.map(entry => entry.parentTaskId)).toContain(id);
 
   release(paused);
-  await paused.pass(MINUTE);
+  await paused.passTime(MINUTE);
   expect(world.cloud.log.find({ ...POST, key })).toHaveLength(1);
   expect(statuses(paused)).toEqual(['succeed', 'succeed']);
 });
@@ -73,13 +73,13 @@ test('a waiting shot whose batch is paused is sent by another page that was alre
   const world = await createWorld();
   const [paused, running] = [await openPage(world, false), await openPage(world)];
   const { idempotencyKey: key } = queueShot(paused);
-  await paused.pass(100);
+  await paused.passTime(100);
   paused.ownership.releaseTask({ idempotencyKey: key });
   void running.restore.readShotsOfOtherPages();
-  await running.pass(5000);
+  await running.passTime(5000);
   expect([paused, running].map(statuses)).toEqual([['queued'], ['succeed']]);
   release(paused);
-  await paused.pass(MINUTE);
+  await paused.passTime(MINUTE);
   expect(statuses(paused)).toEqual(['succeed']);
   expect(world.cloud.log.find({ ...POST, key })).toHaveLength(1);
 });
@@ -91,9 +91,9 @@ test('a waiting shot is stored as soon as the disk has room again', async () => 
     throw new DOMException('', 'QuotaExceededError');
   });
   queueShot(page);
-  await page.pass(2000);
+  await page.passTime(2000);
   full.mockRestore();
-  await page.pass(2000);
+  await page.passTime(2000);
   expect(statuses(await openPage(world, false))).toEqual(['queued']);
 });
 
@@ -101,21 +101,21 @@ test('a shot that two pages know is sent with its latest edit, whichever page se
   const world = await createWorld();
   const [edited, other] = [await openPage(world, false), await openPage(world, false)];
   const task = queueShot(edited);
-  await edited.pass(100);
+  await edited.passTime(100);
   void other.restore.readShotsOfOtherPages();
-  await other.pass(1000);
+  await other.passTime(1000);
   const sourceText = '雨停了。';
   const reviewFingerprint = JSON.stringify({ source: sourceText, bindings: [] });
   Object.assign(task, { prompt: sourceText });
   Object.assign(task.automationReferences!, { sourceText, reviewFingerprint });
   edited.entries.persistTaskList();
-  await edited.pass(100);
+  await edited.passTime(100);
   edited.ownership.releaseTask(task);
   void other.restore.readShotsOfOtherPages();
-  await other.pass(1000);
+  await other.passTime(1000);
   release(other);
   other.queue.processTaskQueue();
-  await other.pass(MINUTE);
+  await other.passTime(MINUTE);
   expect(world.cloud.log.find(POST).map(({ body }) => Object(body).input.prompt)).toEqual([sourceText]);
 });
 
@@ -123,15 +123,15 @@ test('a page learns that another one has sent a waiting shot, which can then no 
   const world = await createWorld();
   const [sending, other] = [await openPage(world, false), await openPage(world, false)];
   queueShot(sending);
-  await sending.pass(100);
+  await sending.passTime(100);
   void other.restore.readShotsOfOtherPages();
-  await other.pass(1000);
+  await other.passTime(1000);
   expect(statuses(other)).toEqual(['queued']);
   release(sending);
   sending.queue.processTaskQueue();
-  await sending.pass(5000);
+  await sending.passTime(5000);
   void other.restore.readShotsOfOtherPages();
-  await other.pass(1000);
+  await other.passTime(1000);
   expect(statuses(other)).toEqual(['succeed']);
 });
 
@@ -140,16 +140,16 @@ test('a failed card is not paid for again if another page has already made it ag
   const other = await openPage(world);
   world.cloud.arm('video.fail', { match: POST, atOnce: true });
   const shot = queueShot(other);
-  await other.pass(5000);
+  await other.passTime(5000);
   const page = await openPage(world);
   void page.restore.readShotsOfOtherPages();
-  await page.pass(1000);
+  await page.passTime(1000);
   expect([statuses(page), other.regeneration.regenerateTask(shot)]).toEqual([['failed'], true]);
-  await other.pass(3000);
+  await other.passTime(3000);
   // The page comes back into view.
   void page.restore.readShotsOfOtherPages();
   void page.regeneration.checkAndRegenerate(page.list.taskList.tasks[0]!);
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   expect([statuses(page), world.cloud.log.find(POST).length]).toEqual([['failed', 'succeed'], 2]);
 });
 
@@ -157,12 +157,12 @@ test("a shot keeps its batch when another page knows it only from the cloud's hi
   const world = await createWorld();
   const [running, other] = [await openPage(world), await openPage(world, false)];
   queueShot(running);
-  await running.pass(5000);
+  await running.passTime(5000);
   // The other page's list doesn't have the shot yet.
   queueShot(other, '雨停了。');
-  await other.pass(100);
+  await other.passTime(100);
   void other.historySync.restoreServerTaskHistory();
-  await other.pass(1000);
+  await other.passTime(1000);
   expect(statuses(other)).toEqual(['queued', 'succeed']);
   const next = await openPage(world, false);
   const batches = [other.list.taskList.tasks, next.list.taskList.storedTaskEntries].map(tasks =>
@@ -175,13 +175,13 @@ test('deleting the card of a shot that was sent after a restart does not free th
   const world = await createWorld();
   const before = await openPage(world, false);
   queueShot(before);
-  before.dieIn(1);
-  await before.pass(1000);
+  before.killAtContact(1);
+  await before.passTime(1000);
   const page = await openPage(world);
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   expect(statuses(page)).toEqual(['succeed']);
   void page.clearing.clearSelectedTasks(page.list.taskList.tasks);
-  await page.pass(1000);
+  await page.passTime(1000);
   expect([statuses(page), freeShot.mock.calls]).toEqual([[], []]);
 });
 
@@ -209,10 +209,10 @@ test('deleting a card whose order is on its way to the cloud does not free its s
   const page = await openPage(world);
   queueShot(page);
   holdOrders(world);
-  await page.pass(5000);
+  await page.passTime(5000);
   expect(statuses(page)).toEqual(['submitting']);
   void page.clearing.clearSelectedTasks(page.list.taskList.tasks);
-  await page.pass(1000);
+  await page.passTime(1000);
   expect([statuses(page), freeShot.mock.calls]).toEqual([[], []]);
 });
 
@@ -221,12 +221,12 @@ test('a shot is freed if the window closed before its order had left', async () 
   const before = await openPage(world);
   queueShot(before);
   const join = holdOrders(world);
-  await before.pass(5000);
-  before.dieIn(1);
-  await before.pass(MINUTE);
+  await before.passTime(5000);
+  before.killAtContact(1);
+  await before.passTime(MINUTE);
   join();
   const page = await openPage(world);
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   expect([statuses(page), freeShot.mock.calls]).toEqual([['submit_failed'], [[page.list.taskList.tasks[0]]]]);
 });
 
@@ -236,7 +236,7 @@ test('a shot whose picture can never be read is given up after a minute, and the
   const lamp = await lampOf(world);
   cutOff(world, new URL(lamp.url!).pathname);
   const [withPicture, next] = [queueShot(page, '@灯 亮起', [lamp]), queueShot(page)];
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   expect([withPicture.status, next.status]).toEqual(['submit_failed', 'succeed']);
 });
 
@@ -246,12 +246,12 @@ test('shots wait while the cloud cannot be reached, and then continue automatica
   const lamp = await lampOf(world);
   const join = cutOff(world);
   const withPicture = queueShot(page, '@灯 亮起', [lamp]);
-  await page.pass(20_000);
+  await page.passTime(20_000);
   const next = queueShot(page);
-  await page.pass(20_000);
-  expect([withPicture.status, next.status, page.obstacles.wayToCloud.obstacle]).toEqual(['queued', 'queued', 'line']);
+  await page.passTime(20_000);
+  expect([withPicture.status, next.status, page.obstacles.cloudAccess.obstacle]).toEqual(['queued', 'queued', 'line']);
   join();
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   expect([withPicture.status, next.status]).toEqual(['succeed', 'succeed']);
   expect([world.cloud.log.find(POST).length, freeShot.mock.calls]).toEqual([2, []]);
 });
@@ -261,10 +261,10 @@ test('an order that was cut off on its way is looked up, and its shot is freed i
   const page = await openPage(world);
   const join = cutOff(world);
   const task = queueShot(page);
-  await page.pass(10_000);
-  expect([task.status, page.obstacles.wayToCloud.obstacle]).toEqual(['reconciliation_required', 'line']);
+  await page.passTime(10_000);
+  expect([task.status, page.obstacles.cloudAccess.obstacle]).toEqual(['reconciliation_required', 'line']);
   join();
-  await page.pass(MINUTE);
+  await page.passTime(MINUTE);
   expect([task.status, freeShot.mock.calls]).toEqual(['submit_failed', [[task]]]);
 });
 
@@ -279,7 +279,7 @@ test.each<[cause: string, after: string[], freed: unknown[][], scenario: Scenari
   const page = await openPage(world);
   world.cloud.arm(scenario, { match: POST, ...options });
   const task = queueShot(page);
-  await page.pass(5000);
-  expect([...statuses(page), page.obstacles.wayToCloud.obstacle]).toEqual(after);
+  await page.passTime(5000);
+  expect([...statuses(page), page.obstacles.cloudAccess.obstacle]).toEqual(after);
   expect(freeShot.mock.calls).toEqual(freed.map(how => [task, ...how]));
 });

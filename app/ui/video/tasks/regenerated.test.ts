@@ -7,21 +7,21 @@ const POST = { method: 'POST', path: '/api/derodo/v1/videos' };
 test('a failed card that was generated again in another page is not paid for twice, even after other changes', async () => {
   const world = await createWorld();
   const other = await world.open();
-  await other.pass(100);
+  await other.passTime(100);
   world.cloud.arm('video.fail', { match: POST, atOnce: true });
   const [card] = generate(other);
-  await other.pass(5000);
+  await other.passTime(5000);
   const page = await world.open();
-  await page.pass(1000);
+  await page.passTime(1000);
   // Block the history. It would also tell the page about the second generation, but maybe too late.
   world.cloud.arm('refuse', { status: 503, times: 100, match: { path: '/api/user/tasks' } });
 
   void other.regeneration.checkAndRegenerate(card!, { prompt: '雨停了。', automationReferences: null });
-  await other.pass(5000);
+  await other.passTime(5000);
   generate(page, { prompt: '江雾漫过石阶。' });
-  await page.pass(1000);
+  await page.passTime(1000);
   void page.regeneration.checkAndRegenerate(page.list.taskList.tasks.find(({ status }) => status === 'failed')!);
-  await page.pass(10_000);
+  await page.passTime(10_000);
   expect(world.cloud.log.find(POST).map(({ body }) => Object(body).input.prompt)).toEqual([
     '雨夜，一盏灯慢慢亮起。',
     '雨停了。',
