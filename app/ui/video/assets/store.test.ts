@@ -1,6 +1,7 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { databases } from '../../../rules/databases.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
+import { pause } from '../../../rules/waits.ts';
 import { database } from '../../kit/database.ts';
 import { writeFallbackAssets } from './helpers.ts';
 import { assetLibrary, type PageAsset } from './state.ts';
@@ -26,6 +27,12 @@ beforeEach(async () => {
   localStorage.clear();
   assetLibrary.set({ assetStorageWarning: '' });
   await rows.run(['assets'], 'readwrite', tx => tx.clear('assets'));
+});
+
+// `followAssetChanges` stays active after its test. Let the last delayed read end while there is still a window.
+afterAll(async () => {
+  await pause(150);
+  await loadAssets();
 });
 
 describe('with the library', () => {
