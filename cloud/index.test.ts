@@ -27,7 +27,7 @@ const read = async (id: string) => (await demo.get(`/api/derodo/v1/videos/${id}`
 const lookUp = async (key: string) => (await demo.get(`/api/user/video-submission?key=${key}`)).body;
 
 describe('a paid video', () => {
-  test('is made and charged once, even if requests with its key arrive several times at once', async () => {
+  test('is made and charged once, even if several requests with its key arrive at the same time', async () => {
     const replies = await Promise.all(Array.from({ length: 8 }, () => submit('k1')));
     expect(new Set(replies.map(reply => reply.body.task_id)).size).toBe(1);
     expect(replies[0]!.body).toMatchObject({ ok: true, status: 'PROCESSING' });
@@ -148,7 +148,7 @@ describe('a key', () => {
     ['video.uncertain', 'found'],
     ['video.no-id', 'found'],
     ['video.reconcile', 'found'],
-  ] as const)('can be looked up after %s: %s', async (name, state) => {
+  ] as const)('can be looked up after "%s", and gives "%s"', async (name, state) => {
     cloud.arm(name, { match: { key: 'k1', method: 'POST' } });
     await submit('k1').catch(() => {});
     expect((await lookUp('k1')).state).toBe(state);
@@ -156,7 +156,7 @@ describe('a key', () => {
   });
 });
 
-test('an account with too little balance pays nothing and gets nothing', async () => {
+test('an account with too few credits pays nothing and gets nothing', async () => {
   const poor = await client(cloud, 'lowfund');
   const reply = await submit('k1', {}, poor);
   expect(reply).toMatchObject({ status: 402, body: { code: 'insufficient_credits', credits: 0.5, requiredCredits: PRICE } });
@@ -213,7 +213,7 @@ describe('an account', () => {
     ['GET', '/api/nothing', 404, { code: 'not_found' }],
     ['POST', '/api/library/assets', 501, { code: 'answered_by_the_desktop' }],
     ['GET', '/api/library/projects?storage=local', 501, {}],
-  ])('signed out: %s %s is refused with %i', async (method, path, status, fields) => {
+  ])('gets nothing without a sign-in: %s %s is refused with %i', async (method, path, status, fields) => {
     const reply = await (await client(cloud)).send(method, path);
     expect(reply).toMatchObject({ status, body: { ok: false, error: expect.any(String), ...fields } });
   });
@@ -258,7 +258,7 @@ describe('an account', () => {
   });
 });
 
-test('a team moves balance once for each operation and never more than there is', async () => {
+test('a team moves credits once for each operation, and never more than it has', async () => {
   const studio = await client(cloud, 'studio');
   const move = (id: string, mode: string, amount: number) =>
     studio.post('/api/agent/customers/studio01/credits', { id, username: 'studio01', mode, amount });
@@ -273,7 +273,7 @@ test('a team moves balance once for each operation and never more than there is'
   expect((await demo.get('/api/agent/access')).status).toBe(403);
 });
 
-test('an order is credited once and rewards its inviter; each day can be signed only once', async () => {
+test('an order is credited once and rewards its inviter; the daily sign-in counts only once a day', async () => {
   const form = { device: 'device-1', terms: (await demo.get('/api/user/rewards')).body.termsVersion };
   const enrolled = await demo.post('/api/user/rewards', { action: 'enroll', activity: 'invite', ...form });
   const referral = new URL(enrolled.body.inviteUrl).searchParams.get('ref');

@@ -16,7 +16,7 @@ export const noticeRoutes = (cloud: Cloud): Route[] => {
   const contacts = cloud.state.table<{ image: string }>('contacts');
   const announcement = () => announcements.get('current') ?? { enabled: false, title: '', content: '', updatedAt: '' };
   const contact = (name: string) => contacts.get(name)?.image;
-  /** Customer service can be reached from the start; an operator may take the code away. */
+  /** Customer service can be reached from the start, but an operator can remove the code. */
   const customerService = async () => ({
     serviceQr: contact('serviceQr') ?? (await QRCode.toDataURL('https://davedu.example/service')),
     groupQr: contact('groupQr') ?? '',

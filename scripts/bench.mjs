@@ -1,4 +1,4 @@
-// Measures the program beside the bare browser. Prints a table, and the same as JSON in the last line. With names, only those
+// Compares the program with the bare browser. Prints a table, and the same as JSON in the last line. With names, only those
 // files of tests/bench are measured. Other work on the machine changes the figures.
 import { buildIfChanged } from './built.mjs';
 import { runTypeScript } from './run-typescript.mjs';

@@ -16,7 +16,7 @@ function placeOf(file) {
   return file.startsWith('app/') ? 'main' : file.split('/')[0];
 }
 
-/** Why `file` may not import `address`; empty when it may. */
+/** Returns the reason why `file` must not import `address`, or an empty text if the import is allowed. */
 export function importFault(file, address) {
   if (TEST_CODE.test(file)) return '';
   const from = placeOf(file);

@@ -61,7 +61,7 @@ const lacksKeyRingTool = () => existsSync('/usr/share/dbus-1/services/org.freede
 
 const INSTALL = ['apt-get', 'install', '-y', '--no-install-recommends'];
 
-/** Installs packages of the system. False if we may not do that, or if it fails. */
+/** Installs packages of the system. Returns false if we don't have the right to do that, or if it fails. */
 function installPackages(names, { update = false } = {}) {
   const rights = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
   if (!onPath('apt-get') || (rights.length && spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status !== 0)) return false;
@@ -75,7 +75,7 @@ function installPackages(names, { update = false } = {}) {
   return run([...rights, ...INSTALL, ...names]);
 }
 
-/** On Linux the missing programs come from the system's packages when we may install them; else we say what to install. */
+/** On Linux, installs the missing programs from the system's packages. Without the right to do that, says what to install. */
 function installMissingPrograms(needs) {
   if (process.platform !== 'linux') return;
   const screen = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;

@@ -12,7 +12,7 @@ const root = join(import.meta.dirname, '..');
 const live = process.argv.includes('--live');
 const { env, platform } = process;
 
-/** Without a screen the window opens on one that only exists in memory. */
+/** Starts a virtual screen in memory if the machine has none, so that the window can open. */
 async function virtualScreen() {
   if (platform !== 'linux' || env.DISPLAY || env.WAYLAND_DISPLAY) return null;
   const screen = spawn(onPath('Xvfb'), ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
@@ -66,7 +66,7 @@ const program = spawn(
 );
 program.on('message', tell);
 // On these signals the program saves, closes its window and ends. On Windows the console itself informs the program, and a signal
-// from here would end it at once.
+// from here would end it before it has saved.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => platform !== 'win32' && program.kill(signal));
 const [code] = await once(program, 'exit');
 screen?.kill();

@@ -81,7 +81,7 @@ export class Runs {
     this.forgotten += this.numbers.filter(number => this.tasksOf(number).length && !shots[number - 1]?.taskId).length;
     await this.enter();
     await this.idle();
-    assert.equal(orders(app).length, sent, 'something was sent before the user went on');
+    assert.equal(orders(app).length, sent, 'something was sent before the user continued');
   }
 
   /** Presses what the panel offers until every shot of the round has its video. */
@@ -118,7 +118,7 @@ export class Runs {
     assert.equal(new Set(backups.map(order => order.sourceTaskId)).size, backups.length, `${when}: two backups for one failure`);
   }
 
-  /** Compares the balance with the videos. Gives how many were paid, and how many of them on the backup model. */
+  /** Checks that the account has paid for exactly its videos. Returns their number, and how many used the backup model. */
   async checkBalance(): Promise<{ paid: number; backups: number }> {
     const { app } = this.kills;
     const paid = [...app.cloud.inside.tasks.tasks.values()].filter(task => !task.failure);

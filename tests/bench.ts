@@ -39,7 +39,7 @@ const lines: Line[] = [];
 let failed = false;
 try {
   for (const file of files.sort()) {
-    // All measurements together take long. So print each result at once, and go on when one measurement fails.
+    // All measurements together take long. So print each result immediately, and continue if one measurement fails.
     try {
       const { default: measure } = (await import(pathToFileURL(join(folder, file)).href)) as { default: Measurement };
       const measured = await measure(launcher);

@@ -142,7 +142,7 @@ export interface Page extends PageModules {
   diskFull: boolean;
   window: Record<string, unknown>;
   document: Document;
-  /** Lets time pass and runs everything that is due. Returns at once when the page is killed. */
+  /** Lets time pass and runs everything that is due. Returns immediately when the page is killed. */
   passTime(ms: number): Promise<void>;
   /**
    * Kills the page at its n-th contact with the cloud or the disk from now on. Contacts are: before a request leaves, before its
@@ -260,7 +260,7 @@ export async function createWorld(
       },
     };
 
-    /** The part of the browser's locks that the pages use: a page gets a lock at once or not at all. */
+    /** The part of the browser's locks that the pages use: a page gets a lock immediately or not at all. */
     const locks = {
       async request(name: string, _options: object, work: (lock: object | null) => unknown) {
         if (locked.has(name)) return work(null);

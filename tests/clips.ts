@@ -31,7 +31,7 @@ export interface ClipOptions {
   fps?: number;
   /** Options of FFmpeg for another kind of file. */
   form?: string;
-  /** The picture lies on its side in the file, and a player turns it upright. */
+  /** The file contains the picture turned by a quarter, and a player turns it upright. */
   turned?: true;
 }
 
@@ -114,7 +114,7 @@ function seeFrame(pixels: Buffer, time: number): SeenFrame {
       for (let x = Math.floor(left * WIDTH); x < right * WIDTH; x++, count++) sum += pixels[y * WIDTH + x]!;
     return sum / count;
   }
-  // A square clip stands between two black bars.
+  // A square clip is shown between two black bars.
   const bar = pixels[0]! < 25 ? (WIDTH - HEIGHT) / 2 : 0;
   let code = 0;
   for (let bit = 0; bit < COUNTER.cells; bit++) {

@@ -36,7 +36,7 @@ export async function runExport(page: Frame, meanwhile?: () => Promise<unknown>)
   return [await text('#autoEditStatus'), await text('#autoEditMessage')];
 }
 
-/** Exports all episodes and copies them to the disk. Gives the path of their folder. */
+/** Exports all episodes and copies them to the disk. Returns the path of their folder. */
 export async function exportEpisodes(page: Frame, to: string): Promise<string> {
   const [badge, message] = await runExport(page);
   assert.equal(badge, '全部导出完成', message);

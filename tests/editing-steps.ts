@@ -5,7 +5,7 @@ import { enterAndLeave } from './fields.ts';
 export function editingSteps(page: Frame) {
   const click = (selector: string) => page.locator(`${selector}:not(:disabled)`).click();
 
-  /** Sets a field at once, as a paste or a drag would. */
+  /** Sets a field in one step, as a paste or a drag would. */
   const set = (selector: string, value: string | number) => enterAndLeave(page, selector, String(value));
 
   async function pick(fieldId: string, ...paths: string[]): Promise<void> {

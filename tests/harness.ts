@@ -79,7 +79,7 @@ export interface App {
   kill(): Promise<void>;
   /** Starts again with the same folders and the same cloud. */
   start(options?: { open?: boolean }): Promise<void>;
-  /** Starts the program again while it is running. Resolves with what the new start reports: "second" when it left at once. */
+  /** Starts the program again while it is running. Resolves with the state that the new start reports, normally "second". */
   startAgain(): Promise<string>;
   close(): Promise<void>;
 }

@@ -54,6 +54,6 @@ globalThis.IntersectionObserver ??= class implements IntersectionObserver {
   takeRecords = () => [];
 };
 
-/** Nothing is animated, so a dialog that closes is gone at once. */
+/** Nothing is animated, so a dialog disappears as soon as it is closed. */
 globalThis.matchMedia ??= media =>
   Object.assign(new EventTarget(), { media, matches: media.includes('reduced-motion') }) as MediaQueryList;

@@ -160,6 +160,6 @@ export function putDraft(name: string, key: string, row: object): Promise<unknow
   });
 }
 
-/** Gives a project that is not open a draft, as if the user had worked on it before. */
+/** Stores a draft for a project that isn't open, as if the user had worked on it before. */
 export const storeDraft = (app: App, ...draft: Parameters<typeof draftRow>): Promise<unknown> =>
   app.page.evaluate(putDraft, ...draftRow(...draft));

@@ -23,7 +23,7 @@ const RENEW_STYLES = `() => {
   renew(window);
 }`;
 
-/** For development builds: applies changed style sheets at once, and tells the page about other changed page files. */
+/** For development builds: applies changed style sheets immediately, and tells the page about other changed page files. */
 export function watchPages(root: string, window: DesktopWindow, channels: Pick<Channels, 'push'>): void {
   let resting: NodeJS.Timeout | undefined;
   const watcher = watch(root, { recursive: true }, (_event, file) => {

@@ -112,7 +112,7 @@ export function recordCache<T>(): RecordCache<T> {
   return Object.assign(parsed, { keep });
 }
 
-/** For settings that may be lost without harm: a damaged file counts as missing. */
+/** Reads settings that may be lost without harm: a damaged file counts as missing. */
 export const readIfIntact = <T>(file: string, missing: T): Promise<T> => readRecord(file, missing).catch(() => missing);
 
 const BUSY_CODES = new Set(['EPERM', 'EACCES', 'EBUSY']);
@@ -129,7 +129,7 @@ export async function replaceFile(from: string, to: string): Promise<void> {
   }
 }
 
-/** After a power cut, a rename survives only if the folder itself was flushed too. Windows has no call for that. */
+/** Flushes a folder. Otherwise a power cut could undo a rename in it. Windows has no call for that. */
 export async function syncFolder(folder: string): Promise<void> {
   if (process.platform === 'win32') return;
   const handle = await open(folder, 'r').catch(() => undefined);
@@ -198,7 +198,7 @@ export async function writeBytes(file: string, content: Content, options: WriteO
   }
 }
 
-/** Two spaces of indentation and no final line break, because marker files are compared with exactly this text. */
+/** Encodes a record with two spaces and no final line break, because marker files are compared with exactly this text. */
 export const recordText = (value: unknown, indent: 0 | 2 = 2): string => JSON.stringify(value, null, indent);
 
 export const writeRecord = (file: string, value: unknown, options: WriteOptions & { indent?: 0 | 2 } = {}): Promise<void> =>

@@ -101,7 +101,7 @@ describe('refuses before anything is paid', () => {
       2,
       '上传第 2 张处理后的参考图失败：本地挡眼图片未保存到云端，请检查图片存储配置',
     ],
-  ])('case %#, with the policy %j', async (policy, replies, stage, index, text) => {
+  ])('when the policy, a download or an upload fails (case %#, policy %j)', async (policy, replies, stage, index, text) => {
     const { submit, to } = setUp(policy, replies);
     const reply = await submit([picture('lake'), picture('face')]);
     expect([reply?.status, to('/videos')]).toEqual([422, []]);

@@ -59,7 +59,7 @@ it.each([
   );
 });
 
-it('the worker can be stopped at any moment, also while the image library is working', async () => {
+it('the worker can be stopped at any moment, even while the image library is working', async () => {
   const mask = createWorkerProcessor({ file: join(folder, 'worker.cjs') });
   const large = await grey(2048);
   for (let ms = 20; ms < 420; ms += 50) {

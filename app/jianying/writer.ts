@@ -31,11 +31,11 @@ interface Transfer extends Pick<JianyingDraft, 'folder' | 'name'> {
   offset: number;
 }
 
-/** Wait for each call to end before the next one. */
+/** Callers must wait for each call to end before they make the next one. */
 export class DraftWriter {
   private transfer: Transfer | null = null;
 
-  /** Names the open transfer; empty while there is none. */
+  /** The token of the open transfer; empty if there is none. */
   get token(): string {
     return this.transfer?.token ?? '';
   }
@@ -71,7 +71,7 @@ export class DraftWriter {
     transfer.offset = 0;
   }
 
-  /** When a write fails the transfer stays open, for the page to abort. */
+  /** If a write fails, the transfer stays open until the page aborts it. */
   async finish(token: unknown): Promise<JianyingDraft> {
     const { folder, name, clips, index } = this.named(token);
     if (index < clips.length) throw new Failure('视频尚未传送完整');

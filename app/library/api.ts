@@ -202,7 +202,7 @@ const aborted = (signal: AbortSignal): Promise<never> =>
     else signal.addEventListener('abort', () => reject(signal.reason), { once: true });
   });
 
-/** If the cloud upscales a task's video, only the upscaled one is saved. The last attempt is the one that was delivered. */
+/** Returns the task's upscaled video. If there were several attempts, the last one is the video that was delivered. */
 function lastUpscaled(assets: readonly LibraryAsset[], taskId: string): LibraryAsset | undefined {
   const start = `${taskId}-upscale-`;
   const attemptOf = ({ taskId = '' }: LibraryAsset) => Number(taskId.slice(start.length));

@@ -26,7 +26,7 @@ export function assertUnused(projects: ProjectUse[]): void {
   if (projects.length) throw new AssetInUse(projects);
 }
 
-/** Finds the projects that use each asset. Call it inside the write queue. Fails if a record can't be read: it may use one. */
+/** Finds the projects that use each asset. Call this inside the write queue. Fails if any project's record can't be read. */
 export async function references(library: MediaLibrary, owner: string, ids: string[]): Promise<Map<string, ProjectUse[]>> {
   library.assertOwner(owner);
   const records: ReferenceRecords = objectOf(await jsonFile<unknown>(library.projectsPath(owner), {}));

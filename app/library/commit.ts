@@ -69,7 +69,7 @@ async function isReplay(library: MediaLibrary, owner: string, input: AssetInput,
   return JSON.stringify(input.skillPackage ?? null) === JSON.stringify(whole ?? null);
 }
 
-/** Answers for an asset that is stored already. With `inLibrary` it also comes back into the library, if its file is complete. */
+/** Returns the reply for an asset that is already stored. `inLibrary` puts it back into the library if its file is complete. */
 async function answerStored(library: MediaLibrary, owner: string, catalog: Catalog, asset: LibraryAsset, input: AssetInput) {
   if (input.inLibrary === true && !inLibrary(asset)) {
     if (asset.kind !== 'prompt') await storedFile(library, owner, asset, asset.version, catalog);
@@ -171,7 +171,7 @@ function reviewFields(input: AssetInput, previous: LibraryAsset | undefined, fin
   return { reviewState, inLibrary: member } as const;
 }
 
-/** Call it inside the write queue. */
+/** Saves an asset, or prepares a place for its media. Call this only inside the write queue. */
 export async function save(
   library: MediaLibrary,
   owner: string,

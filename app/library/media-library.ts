@@ -102,7 +102,7 @@ export interface ResultInput {
 export interface SavedAsset {
   ok: true;
   asset: PageAsset;
-  /** The save was already done. */
+  /** Set if the asset had already been saved. */
   duplicate?: true;
 }
 

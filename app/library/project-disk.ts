@@ -203,7 +203,10 @@ async function writeScript(textFile: string, draftFile: string, draft: ProjectDo
   if (before !== record) await atomicText(draftFile, record);
 }
 
-/** Call it inside the write queue, and write the project records afterwards: then only projects that have a folder are listed. */
+/**
+ * Writes the project's folder, files and catalog entry. Call this inside the write queue, and write the project records only
+ * afterwards: then every listed project has a folder.
+ */
 export async function writeProject(
   library: MediaLibrary,
   owner: string,

@@ -32,7 +32,7 @@ export interface LocalProject {
   updatedAt?: string;
   /** An absolute path. */
   localFolder?: string;
-  /** Copied from the cloud's list; the fields that the cloud gave stay. */
+  /** Set when the project was copied from the cloud's list. All fields that the cloud gave are kept. */
   cloudOriginal?: true;
 }
 
@@ -47,11 +47,11 @@ export interface ProjectDocumentRecord {
 export interface ProjectRecords {
   version: 1;
   projects: Record<string, LocalProject>;
-  /** By "<project id>:config" and "<project id>:draft". */
+  /** Keyed by "<project id>:config" and "<project id>:draft". */
   documents: Record<string, ProjectDocumentRecord>;
   /** Ids that are never used again. */
   removed: string[];
-  /** Hidden by a confirmed removal; results bound to them still arrive. */
+  /** Projects that the user has removed from the list. Videos that were ordered for them are still saved. */
   retiredProjects?: Record<string, LocalProject & { deletedAt: string }>;
 }
 
@@ -219,7 +219,7 @@ export class LocalProjects {
     });
   }
 
-  /** Takes a project of the cloud into the records, unless it is there or was removed here. */
+  /** Adds a project from the cloud to the records, unless they already have it or it was removed here. */
   private adopt(data: ProjectRecords, project: JsonObject): LocalProject | undefined {
     const { id } = project;
     if (!projectId(id) || own(data.projects, id) || data.removed.includes(id)) return undefined;
@@ -331,7 +331,7 @@ export class LocalProjects {
     const written = this.commit(owner, file, data, id);
     if (method === 'PUT') await written;
     // Reading writes too: it restores folders and script files that are missing on the disk. If that fails because the disk is
-    // away or full, or the index is damaged, the project still opens.
+    // full or not connected, or because the index is damaged, the project still opens.
     else await written.catch(() => this.commit(owner, file, data)).catch(() => this.library.assertOwner(owner));
     const { revision, mutationId, value } = document;
     return { project, revision, mutationId, value };

@@ -159,7 +159,7 @@ const renamed = (record: AssetVersion, moves: ReadonlyMap<string, Move>): AssetV
   return { ...rest, relative, ...(numberedFile && { numberedFile }) };
 };
 
-/** With `taskNumberFilename` the file's name is only the number that the user knows the work by. */
+/** With `taskNumberFilename`, the file's name is only the number that the pages show for the video. */
 export async function renameAsset(
   library: MediaLibrary,
   owner: string,

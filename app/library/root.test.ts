@@ -73,7 +73,7 @@ it('looks for the old library at every start while a temporary one is used, unti
   expect(await recorded()).toEqual({ root: at('other/library') });
 });
 
-it('uses an old copy that a move has left only if the user wants it for good', async () => {
+it('uses an old copy that a move left behind only if the user chooses to use it permanently', async () => {
   const [first, second, third] = [at('desktop/library'), at('b/library'), at('c/library')];
   for (const root of [first, second]) await mkdir(join(root, ACCOUNT), { recursive: true });
   await recordRoot(at('settings.json'), second, first);
@@ -153,7 +153,7 @@ it('updates the paths of the projects when the system has moved the desktop, and
   expect(await recorded()).toEqual({ defaultRoot: at('desktop/library') });
 });
 
-it('finds the projects of a library from another computer, also those that were renamed there', async () => {
+it('finds the projects of a library from another computer, even projects that were renamed there', async () => {
   await makeLibrary('desktop/library');
   await mkdir(at('desktop/library', ACCOUNT, 'a'));
   const index = at('desktop/library', ACCOUNT, '素材索引.json');
@@ -216,7 +216,7 @@ it('looks for a renamed default library until it is back, or a new one is made o
   expect(asked).toHaveLength(1);
 });
 
-it('opens a renamed default library for good, also when it has got its old name back', async () => {
+it('keeps using a renamed default library that the user has chosen, and asks again after another rename', async () => {
   await makeLibrary('desktop/library');
   await start();
   await rename(at('desktop/library'), at('desktop/films'));
@@ -227,7 +227,7 @@ it('opens a renamed default library for good, also when it has got its old name 
   expect(asked).toHaveLength(2);
 });
 
-it('opens the default library also when its place can’t be noted', async () => {
+it('opens the default library even if its place can’t be recorded', async () => {
   await makeLibrary('desktop/library');
   await symlink(at('nowhere'), at('data'));
   configFile = at('data/settings.json');

@@ -72,8 +72,8 @@ async function firstLibrary(folders: readonly string[]): Promise<string | undefi
 }
 
 /**
- * Records that the library is now at `root`. After a move, `copied` is its old folder; the saves that were still open there have
- * moved along. If the old one was only a temporary library, so is the new one.
+ * Records that the library is now at `root`. After a move, `copied` is its old folder. Saves that weren't finished there continue
+ * in the new one. If the old library was only temporary, so is the new one.
  */
 export async function recordRoot(configFile: string, root: string, copied?: string): Promise<void> {
   const settings = await readSettings(configFile);
@@ -116,9 +116,8 @@ async function openDefault(found: string, noted: string | undefined, { root, con
 }
 
 /**
- * Opens the recorded root or, if none is recorded, the default library in its usual place or where it was noted. Fails if that is
- * missing. If neither was ever recorded here, it opens the library of an older version or, without one, creates a new folder on
- * the desktop.
+ * Opens the recorded `root` or, if none is recorded, the default library. Throws if a library was recorded or noted here but is
+ * missing now. If there has never been one, opens the library of an older version, or creates a new folder on the desktop.
  */
 export async function openRoot(places: LibraryPlaces): Promise<string> {
   const { root, legacyRoot, configFile } = places;

@@ -192,8 +192,8 @@ function checkResult({ id, projectId, taskId, _upscaleSourceTaskId: source, _opt
 }
 
 /**
- * Returns the stored asset. If its file is complete, `whole` is the answer to the save, and nothing has to be read. Fails if the
- * user has put the video in the trash.
+ * Returns the asset as it is stored. If its file is complete, `whole` is the reply for the page, and the video isn't read again.
+ * Fails if the user has put the video in the trash.
  */
 async function savedResult(library: MediaLibrary, owner: string, input: ResultInput) {
   const catalog = await library.snapshot(owner);

@@ -46,7 +46,7 @@ export interface CatalogProject {
   removed?: boolean;
 }
 
-/** One stored version of a file, or the asset's newest one. */
+/** Where one version of an asset's file is stored. The record of the asset itself has these fields for the newest version. */
 export interface StoredVersion {
   relative?: string;
   storageProjectId?: string;
@@ -72,7 +72,8 @@ export interface StorageOptions extends LibraryPlaces {
 }
 
 /**
- * Numbered videos have the number that the user knows in their name, and no asset's key. So the record must name this very file.
+ * The name of a numbered video contains the number that the user knows, but not the asset's key. So only `numberedFile` in the
+ * record shows that the file belongs to the asset.
  */
 const NUMBERED_NAME = /^(?:超分)?\d{1,12}(?:\(\d{1,6}\))?(?:-\d{1,6})?(?:-版本\d{1,5})?\.[A-Za-z0-9]+$/;
 
@@ -144,8 +145,8 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   }
 
   /**
-   * Like `exclusive`, for a change in the folders of these projects. It waits for their disks before it enters the queue. Inside,
-   * a slow disk has then answered or fails at once, so that no other change has to wait for it.
+   * Like `exclusive`, for a change in the folders of these projects. It waits for their disks before it enters the queue. By then
+   * a slow disk has answered, or it fails immediately, so that no other change has to wait for it.
    */
   async exclusiveIn<T>(owner: string, projectIds: Iterable<string | undefined>, change: () => Promise<T>): Promise<T> {
     const { projects } = await this.snapshot(owner).catch(() => ({ projects: {} }));

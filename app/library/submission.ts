@@ -40,7 +40,7 @@ interface SubmissionOptions {
 export interface Submission {
   /** Returns the request to send: the same one if there was nothing to change. */
   prepare(request: Request): Promise<Request>;
-  /** Tells the cloud of a local project, by its id alone: its name stays here. */
+  /** Tells the cloud about a local project. Sends only its id: the name stays on this computer. */
   registerCloudProject(owner: string, id: unknown, signal?: AbortSignal): Promise<void>;
 }
 
@@ -125,7 +125,7 @@ export function createSubmission({ library, getProject, results, networkFetch }:
   async function publishAll(owner: string, body: unknown, signal: AbortSignal): Promise<boolean> {
     const { assets } = await preparationStep('local_catalog_read', () => library.snapshot(owner));
     let changed = false;
-    // Count all references, also public ones: the error message must name the position that the user sees.
+    // Count all references, including public ones: the error message must name the position that the user sees.
     let count = 0;
     const copyOf = async (text: string, reference: number): Promise<string> => {
       if (text.length > LONGEST_ADDRESS || !URL.canParse(text, origin)) return text;

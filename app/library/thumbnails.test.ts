@@ -131,7 +131,7 @@ const withShell = test.skipIf(process.platform === 'win32');
 withShell.each([
   [2004, ffmpeg.path],
   [2099, 'ffmpeg'],
-])('beside an FFmpeg of %i in the system, %s is used', async (year, used) => {
+])('if the system has an FFmpeg from %i, %s is used', async (year, used) => {
   await writeFile(join(folder, 'ffmpeg'), `#!/bin/sh\necho 'ffmpeg version x Copyright (c) 2000-${year}'\n`, { mode: 0o755 });
   vi.stubEnv('PATH', folder);
   expect(await findFfmpeg().finally(() => vi.unstubAllEnvs())).toBe(used);

@@ -88,7 +88,7 @@ export class AssetThumbnails {
 
   constructor(private readonly options: ThumbnailOptions = {}) {}
 
-  /** PNG of an image, JPEG of a video. `key` must change whenever the file does. */
+  /** Returns a PNG for an image and a JPEG for a video. `key` must change whenever the file does. */
   async get(key: string, file: string, mimeType: string): Promise<Bytes> {
     const cached = this.cache.get(key);
     if (!cached) return this.join(key, () => this.jobs.run(undefined, () => this.make(key, file, mimeType)));
@@ -133,7 +133,7 @@ export class AssetThumbnails {
     }
   }
 
-  /** The first frame as JPEG. FFmpeg may read only local files. */
+  /** Returns the first frame as a JPEG. FFmpeg may read only local files. */
   async videoFrame(file: string, mimeType: string): Promise<Uint8Array> {
     this.program ??= (this.options.program ?? findFfmpeg)();
     const program = await this.program;

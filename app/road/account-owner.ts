@@ -12,7 +12,7 @@ export interface AccountOwner {
   getOwner(): string;
   /** Grows at every change of owner and at the start of every request that may change the account. */
   getRevision(): number;
-  /** True when the last change didn't tell who is signed in, until a session check does. */
+  /** True if the last change of account didn't tell who is signed in. A session check that tells it makes this false again. */
   isUnsettled(): boolean;
   fetch(request: Request, next: Fetch): Promise<Response>;
 }
@@ -23,7 +23,7 @@ interface SessionReply {
   user?: { username?: unknown } | null;
 }
 
-/** The account a reply names, empty for "signed out", undefined when it says neither. */
+/** Returns the account that a reply names, an empty text if it says "signed out", or undefined if it says neither. */
 function namedOwner(reply: Response, data: SessionReply): string | undefined {
   if (reply.ok && data.ok === true && data.authenticated === true) {
     const name = data.user?.username;

@@ -28,7 +28,7 @@ interface CookieJarOptions {
   now?: () => number;
 }
 
-/** Sign-in changes are written at once. Other changes can wait: the server may extend the session with every reply. */
+/** Sign-in changes are written immediately. Other changes can wait: the server may extend the session with every reply. */
 const LAZY_WRITE_MS = 10_000;
 const MAX_COOKIES = 200;
 /** Added to the file's name while the key store can't be read. */

@@ -43,7 +43,7 @@ describe('the failure log', () => {
     [401, 'GET', '/api/user/tasks', { route: '/api/user/tasks' }],
     [401, 'GET', '/auth/me', null],
     [200, 'GET', '/api/user/tasks', null],
-  ])('%i of %s %s', async (code, method, path, expected) => {
+  ])('describes the reply %i to %s %s as %o', async (code, method, path, expected) => {
     const diagnostics = setUp(status(code, { 'cf-ray': 'abc-1' }));
     await diagnostics.fetch(new Request(ORIGIN + path, { method, headers: { Cookie: 'sid=secret' } }));
     await diagnostics.flush();
@@ -68,7 +68,7 @@ describe('the failure log', () => {
     await expect(diagnostics.fetch(new Request(ORIGIN, { signal: AbortSignal.abort() }))).rejects.toBe(cause);
   });
 
-  it('keeps the last 200 failures, also over a restart, and a log that fails changes no reply', async () => {
+  it('keeps the last 200 failures, even after a restart, and changes no reply if it cannot be written', async () => {
     for (const round of [0, 1]) {
       const diagnostics = setUp(status(500));
       for (let i = 0; i < 125; i++) await diagnostics.fetch(new Request(`${ORIGIN}/v1/videos/${round}-${i}`));
@@ -102,15 +102,15 @@ describe('the failure log', () => {
 
 describe('the connection report', () => {
   it.each([
-    ['signed out on a good network', status(401), { reachable: true, status: 401 }, 0],
-    ['with a page that the cloud did not send', async () => new Response('<html>'), { reachable: false, code: 'UNKNOWN' }, 0],
+    ['the user is signed out', status(401), { reachable: true, status: 401 }, 0],
+    ['the answer is a page of another server', async () => new Response('<html>'), { reachable: false, code: 'UNKNOWN' }, 0],
     [
-      'without a connection to the cloud',
+      'there is no connection to the cloud',
       async () => Promise.reject(new Error('ERR_TUNNEL_CONNECTION_FAILED')),
       { reachable: false, category: 'proxy' },
       1,
     ],
-  ])('%s', async (_, networkFetch, probe, failures) => {
+  ])('says whether the cloud can be reached when %s', async (_, networkFetch, probe, failures) => {
     const report = await setUp(networkFetch, {
       resolveProxy: async () => 'PROXY proxy.test:8080',
       resolveHost: async () => Promise.reject(Object.assign(new Error('lookup'), { code: 'ENOTFOUND' })),

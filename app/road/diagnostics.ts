@@ -61,7 +61,7 @@ export interface ConnectionDiagnostics {
   report(): Promise<ConnectionReport>;
   /** The body of the 422 reply to a paid request whose local preparation failed. */
   recordPreparation(request: Request, error: unknown): object;
-  /** The number of the entry, or nothing when the event was dropped. Never fails. */
+  /** Returns the number of the log entry, or undefined if the event was dropped. Never fails. */
   recordVideoSave(entry: VideoSaveEvent): string | undefined;
   flush(): Promise<void>;
 }

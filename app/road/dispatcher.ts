@@ -129,7 +129,7 @@ export function createDispatcher(options: DispatcherOptions): Dispatcher {
     // Read the account before waiting: a reply that comes after a change of account must not be saved for the new one.
     const owner = accountOwner.getOwner();
     const reply = await options.getAssetHandler()(request);
-    // `observe` copies the reply at once and saves in the background, so the page never waits for the disk.
+    // `observe` copies the reply immediately and saves in the background, so the page never waits for the disk.
     library?.results.observe(request, reply, owner).catch(warn('local_result_queue_failed'));
     return demo && !isCloudRoute(urlOf(request).pathname) ? withDemo(reply) : reply;
   };

@@ -105,7 +105,7 @@ describe('lanes', () => {
     await second;
   });
 
-  it('answer for a stuck probe before the page gives up', async () => {
+  it('answer a stuck probe with an error before the page gives up', async () => {
     const read = createCloudNetworkFetch({
       origin: ORIGIN,
       transferOptions: { ...TRANSFER_OPTIONS, idleMs: 10_000 },

@@ -132,8 +132,8 @@ export function createAssetHandler({ root, origin, networkFetch, live = false }:
   };
 
   /**
-   * Finds a file's path and size, and the content of a small file. Null when the file is gone or lies outside the root. The calls
-   * are synchronous: a page asks for dozens of small files at once, and asynchronous calls would take longer than the reads.
+   * Finds a file's path and size, and the content of a small file. Returns null if the file is gone or outside the root. The
+   * calls are synchronous: a page needs dozens of small files when it opens, and asynchronous calls would take longer.
    */
   const locate = async (name: string): Promise<{ path: string; size: number; content?: Buffer } | null> => {
     const file = (await files()).get(name);

@@ -35,8 +35,8 @@ function redirected(request: Request, from: URL, to: URL, status: number): Reque
 }
 
 /**
- * Requests of the public API with a key of their own. They are sent without cookies, or the cloud could accept the session
- * instead of the key. The page can't ask for that itself: `credentials: 'omit'` doesn't pass through the proxy.
+ * True for requests of the public API that have their own key. They are sent without cookies, or the cloud could accept the
+ * session instead of the key. The page can't ask for that itself: `credentials: 'omit'` doesn't pass through the proxy.
  */
 const hasOwnKey = (request: Request) => request.headers.has('Authorization') && urlOf(request).pathname.startsWith('/v1/');
 
@@ -91,7 +91,7 @@ interface SessionPersistence {
   fetch(request: Request, next: Fetch): Promise<Response>;
 }
 
-/** Saves the session right after each sign-in or sign-out, so that nothing is lost if the user closes the program at once. */
+/** Saves the session after each sign-in or sign-out, so that nothing is lost if the user closes the program right afterwards. */
 export function installSessionPersistence({ app, session, origin }: SessionPersistenceOptions): SessionPersistence {
   const flush = () => session.cookies.flush();
   const tried = (write = flush) => write().catch(() => console.warn('Unable to flush desktop session storage.'));

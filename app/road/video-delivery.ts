@@ -77,7 +77,7 @@ export function createVideoDelivery(options: VideoDeliveryOptions): Fetch {
       const value = request.headers.get(name);
       if (value !== null) headers.set(name, value);
     }
-    // A signature may hold for GET alone; one byte proves the file as well as HEAD would.
+    // A signed address may be valid only for GET. Reading one byte shows that the file exists, as HEAD would.
     if (request.method === 'HEAD') headers.set('Range', 'bytes=0-0');
     let url = new URL(address);
     for (let followed = 0; ; followed++) {

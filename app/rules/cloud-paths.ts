@@ -63,7 +63,7 @@ const kindOfPath = (path: string): Resource | null => PATTERNS.find(([, pattern]
 
 let lastUrl: URL | undefined;
 
-/** Parses a request's address. All layers ask for the same one in turn, so the last result is reused. Don't change it. */
+/** Parses a request's address. The layers all ask for the same one, so the last result is reused. Never change that object. */
 export function urlOf({ url }: Pick<Request, 'url'>): Readonly<URL> {
   if (lastUrl?.href !== url) lastUrl = new URL(url);
   return lastUrl;

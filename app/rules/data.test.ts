@@ -124,7 +124,7 @@ describe('packages', () => {
     await expect(readZip(await pack({ a: '', b: '' }), { ...PACKAGE_LIMITS, entries: 1 })).rejects.toThrow('过多文件');
   });
 
-  it('may not unpack to more than they declare', async () => {
+  it('are refused if they unpack to more than they declare', async () => {
     const bomb = new Blob([new Uint8Array(1_000_000)]).stream().pipeThrough(new CompressionStream('deflate-raw'));
     const packed = new Uint8Array(await new Response(bomb).arrayBuffer());
     const zip = await writeZip([{ name: 'a', data: new Blob([packed]) }], { tooLarge: '' });

@@ -1,6 +1,6 @@
 import { Failure } from './failure.ts';
 
-/** The largest number of employee accounts that can be created at once. */
+/** The largest number of employee accounts that can be created in one step. */
 export const MAX_EMPLOYEE_BATCH = 50;
 
 const LONGEST = 64;

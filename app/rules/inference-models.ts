@@ -1,6 +1,6 @@
 /** Providers list only the ids of their models, so text models must be recognised by their id. */
 
-/** A model as the platform lists it. Prices are balance per million tokens. */
+/** A model as the platform lists it. Prices are in credits per million tokens. */
 export interface InferenceModel {
   id: string;
   name?: string;

@@ -17,7 +17,7 @@ test.each([
   LONG,
   1234567890123456,
   null,
-])('a text in pieces gives what the whole gives: %#', value => {
+])('parsing JSON in pieces gives the same value as parsing it as a whole: %#', value => {
   const text = JSON.stringify(value);
   for (const length of [1, 2, 7, 50, 5000]) expect(parsePieces(cut(text, length))).toEqual(JSON.parse(text));
 });
@@ -30,7 +30,7 @@ test.each(['', `{"data":"${LONG}\n${LONG}"}`, `{"data":"${LONG}`, `{"data":${LON
   },
 );
 
-test('reads a stream to its end, also where a character is split, and never past the limit', async () => {
+test('reads a stream to its end, even if a character is split between two pieces, and never past the limit', async () => {
   const bytes = new TextEncoder().encode('\uFEFF雨夜');
   const stream = () =>
     new ReadableStream<Uint8Array>({

@@ -1,4 +1,4 @@
-/** Money of the program: balance units with at most six decimals. */
+/** Amounts of credits, with at most six decimals. */
 
 /** Rounded to six decimals. */
 export const money = (value: number): number => Math.round(value * 1_000_000) / 1_000_000 || 0;

@@ -134,7 +134,7 @@ interface ReadPackage {
 /** Errors for valid files that contain no Skill. */
 export const NO_SKILL_TEXTS = { empty: '文件包为空', noEntry: '请选择单个 Skill 文件夹，根目录须有 SKILL.md' } as const;
 
-/** `SKILL.md` must be at the top, or in one folder that contains all the files. */
+/** Makes a package from files. `SKILL.md` must be at the top, or in one folder that contains all the files. */
 export function packageFromFiles(given: readonly PackageFile[]): ReadPackage {
   const paths = given.map(({ path }) => packagePath(path));
   if (!paths[0]) throw refused(NO_SKILL_TEXTS.empty);

@@ -2,8 +2,8 @@
  * The names of everything that pages keep in the browser's key-value stores, and of the locks and channels between windows.
  * Other versions of the program have written most of them: a changed name loses what people have stored.
  *
- * Account names enter a key in one of three forms, which differ from key to key and may not be unified: as they are, URI
- * encoded, or trimmed, in lower case and then encoded.
+ * Account names enter a key in one of three forms: as they are, URI encoded, or trimmed, in lower case and then encoded. The
+ * forms differ from key to key. Never unify them.
  */
 
 import { Failure } from './failure.ts';
@@ -125,7 +125,7 @@ export const sessionKeys = {
 
 /** Locks between the pages of one browser. A chat thread is locked under its own document key, `storedKeys.chat`. */
 export const lockNames = {
-  /** Held while the cloud hasn't answered for a page's paid task. Named by the task's idempotency key. */
+  /** Held by the page that works on a paid task, until the cloud has answered. Named by the task's idempotency key. */
   videoSubmission: (key: string) => `davedu-video-submission:${key}`,
   novelModel: (owner: string) => `davedu-novel-model:${owner}`,
   chatModel: (owner: string) => `davedu-chat-model:${owner}`,

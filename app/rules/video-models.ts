@@ -160,7 +160,7 @@ export const isReferenceLimit = (value: unknown): value is number =>
 export const isValidRegion = ({ x, y, w, h }: Region): boolean =>
   [x, y, w, h].every(value => Number.isFinite(value) && value > 0) && x + w < 100 && y + h < 100 && w * h <= 2000;
 
-/** The keys of `over` win, also inside `request_config` and its fixed values. */
+/** Merges two configurations. The values of `over` win, even inside `request_config` and its fixed values. */
 export function mergeCallConfigs(base: ModelCallConfig = {}, over: ModelCallConfig = {}): ModelCallConfig {
   const request = { ...base.request_config, ...over.request_config };
   if (request.fixed) request.fixed = { ...base.request_config?.fixed, ...over.request_config?.fixed };

@@ -42,7 +42,7 @@ export function refuseOldBrowser(product: string): void {
   throw new Error(`浏览器版本 ${version} 太旧，请将 Chrome、Edge 或 Chromium 更新到 ${OLDEST_BROWSER} 或更新版本后重新打开。`);
 }
 
-/** Sets what the pages may do before the browser starts. It keeps these values, and never asks the user. */
+/** Writes what the pages may do into the browser's profile, before the browser starts. The browser then never asks the user. */
 export function writePreferences(profile: string, origin: string): void {
   const file = join(profile, 'Default/Preferences');
   const refused = [
@@ -95,7 +95,7 @@ export interface BrowserOptions {
   profile: string;
   proxyPort: number;
   fingerprint: string;
-  /** Empty at the first start of a profile, when the browser's own isn't known yet. */
+  /** Empty at the first start of a profile, when the browser's own user agent isn't known yet. */
   userAgent: string;
   /** Nothing is drawn on a screen; everything else is the same. */
   headless: boolean;

@@ -1,7 +1,7 @@
 import { open } from 'node:fs/promises';
 import type { DesktopDownload } from './types.ts';
 
-/** The name that a reply gives its file; RFC 6266, with the plain form that many servers send instead. */
+/** Returns the file name from a `Content-Disposition` header. Accepts RFC 6266 and the plain form that many servers send. */
 export function attachmentName(header: string): string {
   const coded = /;\s*filename\*\s*=\s*(?:UTF-8|ISO-8859-1)'[^']*'([^;\s]+)/i.exec(header)?.[1];
   if (coded) {

@@ -49,7 +49,7 @@ interface InstanceLock {
  */
 export async function lockInstance(
   folders: { userData: string; temp: string },
-  /** Says whether this instance stays. */
+  /** Returns true if this instance keeps running. */
   onSecondStart: () => boolean,
 ): Promise<InstanceLock | null> {
   await mkdir(folders.userData, { recursive: true, mode: 0o700 });

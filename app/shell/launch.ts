@@ -11,7 +11,7 @@ import { openProfile, type Profile } from './profile.ts';
 interface LaunchOptions {
   app: ShellApp;
   origin: string;
-  /** Nothing shows on a screen; for tests. */
+  /** True for tests in which nothing appears on a screen. */
   headless: boolean;
   debugging: boolean;
 }

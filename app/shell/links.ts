@@ -1,4 +1,4 @@
-/** On Windows and macOS the browser puts links to an installed page in fixed places. They would open it without this program. */
+/** On Windows and macOS, the browser adds links to an installed page. They would open the page without this program. */
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
@@ -7,8 +7,8 @@ const BROWSER_FOLDERS = ['Chrome Apps', 'Edge Apps'];
 const contentOf = (file: string): Promise<Buffer | null> => readFile(file).catch(() => null);
 
 /**
- * Call this function before the page is installed, and the function that it returns afterwards. That one removes the browser's
- * links. It keeps the links of an installer, which have the same name.
+ * Call this function before the page is installed, and call the returned function afterwards. The returned function removes the
+ * browser's links. It keeps the links of an installer, which have the same name.
  */
 export async function prepareLinkRemoval(title: string, desktop: string, appId: string): Promise<() => Promise<unknown>> {
   const { APPDATA, HOME } = process.env;

@@ -20,7 +20,7 @@ interface QuestionOptions {
   demo: boolean;
 }
 
-/** Asks the user with the page's own dialog. Returns false if the page can't ask. */
+/** Asks the user with the page's own dialog. Returns true only if the user agrees. */
 const ask = async (window: MainWindow, options: object): Promise<boolean> =>
   (await window.run('options => typeof siteConfirm === "function" ? siteConfirm(options) : false', options)) === true;
 
@@ -92,7 +92,7 @@ export function createQuestions({ getWindow, origin, leaving, dialogs, operation
         });
         if (accepted && current() === window) await operations.openExternal(address);
       } catch {
-        // As above: without a clear yes, nothing opens.
+        // The page was closed while it asked. That doesn't count as a yes.
       } finally {
         externalPending = false;
       }

@@ -5,7 +5,7 @@ import type { Page } from './page.ts';
 const ASK_EVERY_MS = 1000;
 
 export interface MinimisedWatch {
-  /** The page has gone out of sight, or is back. */
+  /** Call it with true when the page is hidden, and with false when it is visible again. */
   hidden(value: boolean): void;
   /** Call it when the program itself minimises the window: its pages are then never reported as hidden. */
   expect(): void;
@@ -17,7 +17,7 @@ export function watchMinimised({ protocol, ended }: Browser, page: Page, tell: (
   let isMinimised = false;
   let asking: ReturnType<typeof setInterval> | undefined;
 
-  // Don't wait for an answer: a page that hangs gives none, and its window must be minimised all the same.
+  // Don't wait for an answer: a page that hangs gives none, and its window must still be minimised.
   const set = (value: boolean) => {
     if (value === isMinimised) return;
     isMinimised = value;

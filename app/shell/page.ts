@@ -17,8 +17,8 @@ export class LoadError extends Error {
 export interface Page extends PageProtocol {
   readonly targetId: string;
   /**
-   * Loads the browser's first document, and gives the browser the credential of the proxy. The document is requested at once, but
-   * reaches the page only after `prepared` has resolved.
+   * Loads the browser's first document, and gives the browser the credential of the proxy. The request for the document starts
+   * immediately, but the document reaches the page only after `prepared` has resolved.
    */
   firstLoad(url: string, prepared?: Promise<unknown>): Promise<void>;
 }

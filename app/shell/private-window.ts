@@ -31,7 +31,7 @@ export interface WindowSource {
   /** Makes the running browser open an empty private window. */
   requestWindow(browser: Browser, background: string): Promise<void>;
   /**
-   * Passes the next window that wasn't opened by a page to `take`, instead of closing it. The window is still stopped then. Call
+   * Passes the next window that wasn't opened by a page to `take`, instead of closing it. The window is still paused then. Call
    * this with null to stop waiting for a window.
    */
   expect(take: ((window: Protocol.Target.AttachedToTargetEvent) => void) | null): void;

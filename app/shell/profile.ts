@@ -34,7 +34,7 @@ interface ProfileState {
 const MAX_INSTALL_FAILURES = 3;
 
 export interface Profile {
-  /** True at the first start of a profile, and while its page isn't installed, unless too many installs have failed. */
+  /** True if the profile is new or its page isn't installed. After too many failed installs, a missing page no longer counts. */
   readonly needsSetUp: boolean;
   /** Reads the browser's name and installs the page, in a separate browser without a window. Fails if the browser is too old. */
   setUp(loopback: LoopbackProxy, title: string): Promise<void>;

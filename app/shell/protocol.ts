@@ -50,7 +50,7 @@ export class Protocol {
       }
       if (start < chunk.length) parts.push(chunk.subarray(start));
     });
-    // The pipe breaks whenever the browser ends; calls still open then fail below.
+    // The pipe breaks whenever the browser ends. `#close` then rejects the calls that still wait for an answer.
     for (const stream of [input, output]) stream.on('error', () => {});
     input.on('close', () => this.#close());
   }

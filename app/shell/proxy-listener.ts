@@ -23,7 +23,7 @@ export async function listenForProxy(): Promise<ProxyListener> {
     socket.on('error', () => {});
     socket.once('close', () => unverified.delete(socket));
     unverified.add(socket);
-    // The browser shows its credential at once, so the oldest connection isn't the browser's.
+    // The browser shows its credential immediately, so the oldest connection isn't the browser's.
     const [oldest] = unverified;
     if (oldest && unverified.size > MAX_UNVERIFIED_CONNECTIONS) {
       unverified.delete(oldest);

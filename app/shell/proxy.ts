@@ -15,7 +15,7 @@ export interface LoopbackProxy {
   readonly credential: { username: string; password: string };
   /** Keeps new connections waiting until the program can answer for the credential. Otherwise the browser would ask the user. */
   hold(): void;
-  /** Drops new connections at once. */
+  /** Closes new connections immediately. */
   refuse(): void;
   /**
    * Asks the waiting connections for the credential: the program can answer now. `entered` is called at the window's first

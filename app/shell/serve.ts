@@ -3,7 +3,7 @@ import type { IncomingHttpHeaders, OutgoingHttpHeaders, ServerHttp2Stream } from
 import type { Fetch } from '../road/fetch.ts';
 import { WholeResponse } from '../road/whole-response.ts';
 
-/** Small bodies are read at once, because a stream would cost more. */
+/** Bodies up to this size are read as a whole, because a stream would cost more. */
 const SMALL_BODY = 65_536;
 
 /** Pieces are joined up to this size while earlier ones are being sent: each write to the browser costs the same. */
@@ -82,7 +82,7 @@ async function send(body: ReadableStream<Uint8Array>, stream: ServerHttp2Stream,
   }
 }
 
-/** Turns what the browser sent into a standard request, and sends the reply back. With `cookies`, the browser keeps its own. */
+/** Turns what the browser sent into a standard request, and sends the reply back. With `cookies`, the browser handles cookies. */
 export const serve =
   (answer: Fetch, { cookies = false } = {}) =>
   async (stream: ServerHttp2Stream, head: IncomingHttpHeaders) => {

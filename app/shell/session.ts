@@ -14,13 +14,13 @@ const nameIn = (url: URL) => url.searchParams.get('name') ?? '';
 const refused = () => new Response(null, { status: 403 });
 
 /**
- * With this header, the browser separates a document from the windows that it opens or that opened it. Ours has no such windows:
- * nobody opens it, every window that it opens is closed at once, and a private window has neither an opener nor storage in common
- * with it. Still, the browser would replace the page's process by a new one.
+ * The browser uses this header to separate a document from the windows that it opens or that opened it. Our document has no such
+ * windows: nobody opens it, every window that it opens is closed immediately, and a private window shares nothing with it. But
+ * with the header, the browser would still replace the page's process by a new one.
  */
 const withoutOpenerPolicy = (reply: Response) => withHeaders(reply, { 'Cross-Origin-Opener-Policy': null });
 
-/** If a bridge call hasn't fetched its bytes by then, its page is gone. */
+/** If a bridge call hasn't fetched its bytes within this time, its page is gone. */
 const FORGET_BYTES_MS = 60_000;
 
 export interface WindowSession extends DesktopSession {

@@ -36,7 +36,7 @@ export interface DesktopApp {
 }
 
 export interface WindowEvents {
-  /** The window is gone for good. */
+  /** The window has been closed. It never opens again. */
   closed: [];
   /** Another top-level document has replaced the last one. */
   navigated: [];
@@ -81,7 +81,7 @@ export interface PrivateWindowOptions {
   size(parent: { width: number; height: number }): { width: number; height: number };
   /** Carries every request of the window, with the cookies of the window's own storage. */
   network: Fetch;
-  /** Asked before every navigation and redirect of every frame; a refused one leaves the page as it is. */
+  /** Called before every navigation and redirect of every frame. If it returns false, the page stays as it is. */
   allows(url: string, mainFrame: boolean): boolean;
 }
 
@@ -102,7 +102,7 @@ export type OpenPrivateWindow = (options: PrivateWindowOptions) => Promise<Priva
 export interface DesktopDownload {
   /** The requested address, then each redirect. */
   readonly urlChain: readonly string[];
-  /** The suggestion of the server or the page. It may not be a safe file name yet. */
+  /** The suggestion of the server or the page. It isn't always a safe file name. */
   readonly suggestedName: string;
   readonly receivedBytes: number;
   /** 0 when the server doesn't say. */
@@ -149,7 +149,7 @@ export interface MessageBox {
 export interface NativeDialogs {
   /** Index of the pressed button. */
   message(box: MessageBox): Promise<number>;
-  /** An empty text when the user closed the chooser. */
+  /** Resolves with the chosen path, or with an empty text if the user closed the chooser. */
   chooseFolder(options: { title: string; startIn?: string }): Promise<string>;
   chooseFile(options: { title: string; startIn?: string; filter?: FileFilter }): Promise<string>;
   saveFile(options: { title: string; path: string; filter?: FileFilter }): Promise<string>;

@@ -4,8 +4,8 @@ import type { ProcessGone } from './types.ts';
 
 const PING_EVERY_MS = 3000;
 /**
- * Numbers of unanswered pings. First the page counts as unresponsive. Later it can't just be busy, so the user is told, and told
- * again after every further `STUCK_REPEAT_PINGS` pings.
+ * Numbers of unanswered pings. After the first number, the page counts as unresponsive. After the second, it can't just be busy:
+ * `stuck` is called then, and again after every further `STUCK_REPEAT_PINGS` pings.
  */
 const HUNG_AFTER_PINGS = 2;
 const STUCK_AFTER_PINGS = 20;
@@ -35,7 +35,7 @@ export function watchPage({ protocol, ended }: Browser, page: Page, tell: Watche
   let missed = 0;
   protocol.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
     if (targetId !== page.targetId) return;
-    // The open ping will never be answered.
+    // The dead process will never answer the last ping.
     answered = question;
     tell.gone({ reason: REASONS[status] ?? status, exitCode: errorCode });
   });

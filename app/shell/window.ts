@@ -307,7 +307,7 @@ export class MainWindow implements DesktopWindow {
       // The main frame asks when the user closes the window, or leaves the page in a way that `in-page/guard.ts` didn't cancel.
       const own = frameId === targetId;
       const accept = !own && this.options.mayUnload();
-      // Answer at once, so that the browser's own dialog is never shown.
+      // Answer immediately, so that the browser's own dialog is never shown.
       page.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
       if (!accept) this.#signals.emit('vetoed');
       if (own && !navigating) this.#signals.emit('close-request');
@@ -444,7 +444,7 @@ function thrownText({ exception, text }: Protocol.Runtime.ExceptionDetails): str
   return message ?? String(described ?? text).replace(/^(?:Uncaught )?(?:[A-Za-z]*Error: )?/, '');
 }
 
-/** Pages must not open windows. Closes any window that a page opens all the same, before it can send a request. */
+/** Pages must not open windows. Closes any window that a page opens anyway, before it can send a request. */
 async function refuseWindows(
   browser: Browser,
   mainTarget: string,

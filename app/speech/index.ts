@@ -94,7 +94,7 @@ function answerOf(output: string, code: number | null): unknown {
     if (code === 0 && answer.error === undefined) return answer;
     message = String(answer.error || '系统配音失败');
   } catch {
-    // Not an answer at all.
+    // The output isn't an answer.
   }
   throw new Failure(message.startsWith('系统') ? message : '系统配音未返回有效音频');
 }

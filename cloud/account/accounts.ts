@@ -20,7 +20,7 @@ export interface Account {
   /** The studio whose employee this is. */
   studio?: string;
   teamNote?: string;
-  /** Own prices by `{model}:{resolution}`, with `:api` after it for the public interface. */
+  /** Prices that only this account pays, by `{model}:{resolution}`, with `:api` after it for the public interface. */
   prices?: Record<string, number>;
   pricesRevision?: number;
   /** The computers on which it has signed in. */
@@ -31,7 +31,7 @@ export const SOURCES = ['signin', 'invite', 'admin', 'transfer', 'marketplace', 
 export type Source = (typeof SOURCES)[number];
 type Parts = Partial<Record<Source, number>>;
 
-/** One movement of balance. Amounts are whole millionths, so that sums stay exact. */
+/** One change of a wallet's balance. Amounts are whole millionths, so that sums stay exact. */
 export interface Entry {
   id: string;
   wallet: string;
@@ -81,7 +81,7 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
   /** Frozen wallets, by their name: they can't pay and can't collect gifts. */
   const freezes = state.table<{ reason: string }>('freezes');
 
-  // A balance is the sum of its ledger entries. These running sums save adding them up for every request.
+  // A balance is the sum of its ledger entries. The sums are kept here, so that not every request has to add up all entries.
   const sums = new Map<string, Parts>();
   const add = (wallet: string, parts: Parts, sign: 1 | -1) => {
     const sum = { ...sums.get(wallet) };
@@ -152,7 +152,7 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
     return record(movement, units < 0 ? take(movement.wallet, -units) : { [movement.source ?? 'admin']: units });
   };
 
-  /** Moves balance from the team to the employee, or back if the amount is negative. */
+  /** Moves credits from the team to the employee, or back if the amount is negative. */
   const allocate = (owner: Account, employee: string, id: string, amount: number) => {
     const kind = amount > 0 ? 'team_allocate' : 'team_reclaim';
     const common = { kind, actor: owner.username, about: employee, source: 'transfer' as const };
@@ -202,7 +202,7 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
     },
     passToTeam,
     allocate,
-    /** Gives the balance of an employee who leaves back to the team, and returns its amount. For other accounts that is 0. */
+    /** Called when an employee leaves: moves their credits back to the team and returns the amount, or 0 for other accounts. */
     leaveTeam({ username, studio = '' }: Account): number {
       const owner = accounts.get(studio);
       const rest = owner ? balanceOf(username) : 0;

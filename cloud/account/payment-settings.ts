@@ -1,4 +1,4 @@
-// What the administration sets for top-ups: how much balance a yuan buys, and the channels that take money.
+// What the administration sets for top-ups: how many credits one yuan buys, and the payment channels.
 import type { Cloud } from '../index.ts';
 
 type Store = Pick<Cloud, 'state'>;

@@ -47,7 +47,7 @@ export function viewOf(cloud: Cloud, order: Order): Json {
   };
 }
 
-/** Books a paid order's balance and the inviter's share of it. Calling it again books nothing more. */
+/** Books a paid order's credits and the inviter's share. Calling it again books nothing more. */
 export function settle(cloud: Cloud, order: Order): Order {
   if (order.status === 'paid' || !order.paidAtGateway) return order;
   const { accounts, state } = cloud;

@@ -10,7 +10,7 @@ import { videoAddress } from '../video/video-views.ts';
 const PAGE_SIZE = 50;
 const time = (ms: number) => new Date(ms).toISOString();
 
-/** A user becomes the owner of a team, with the whole personal balance. */
+/** Makes a user the owner of a team. The team gets all of the user's personal credits. */
 export function becomeTeam({ accounts, state }: Cloud, account: Account, actor: string): void {
   state.together(() => {
     accounts.passToTeam(account.username, actor);

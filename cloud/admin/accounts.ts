@@ -10,7 +10,7 @@ import { accountNamed, invalid, iso, ownerOf, requireSuper } from './common.ts';
 
 const ROLES: Role[] = ['user', 'studio', 'admin'];
 
-/** True if money came in. An employee's first balance is booked as a funding too, but comes from the studio. */
+/** True if money came in. An employee's first credits are recorded as a funding too, but they come from the studio. */
 export const isRecharge = (entry: Entry): boolean =>
   (entry.kind === 'recharge' || entry.kind === 'team_fund') && (entry.parts.cash ?? 0) > 0;
 
@@ -81,7 +81,7 @@ export const adminAccountRoutes = (cloud: Cloud): Route[] => {
   const living = () => [...accounts.accounts.values()].filter(account => !account.deletedAt);
   const hasEmployees = (studio: Account) => living().some(one => one.studio === studio.username);
 
-  /** Whether something that the studio pays for is still running. If it fails, the studio gets its price back. */
+  /** True while something that the studio pays for is still running. If that fails, the studio must still get a refund. */
   function isAtWork({ username }: Account): boolean {
     const running = new Map<string | undefined, string>();
     for (const task of cloud.tasks.tasks.values()) if (!cloud.tasks.ended(task)) running.set(task.id, task.username);

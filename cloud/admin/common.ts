@@ -22,7 +22,7 @@ export function accountNamed(cloud: Cloud, username = ''): Account {
 /** The account whose wallet this is. */
 export const ownerOf = (wallet: string): string => wallet.replace(/^team:/, '');
 
-/** Both names of an account, also of a deleted one. */
+/** Both names of an account, even of a deleted one. */
 export const namesOf = (cloud: Cloud, username: string) => ({
   username,
   loginName: cloud.accounts.accounts.get(username)?.loginName ?? username,

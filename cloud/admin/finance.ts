@@ -21,7 +21,7 @@ export interface Cost {
 
 const PAGE_SIZE = 25;
 const RECENT = 50;
-/** Movements for which the console has no kind of its own are shown as corrections, with this note. */
+/** Ledger entries of these kinds are shown as corrections with this note, because the console has no such kinds. */
 const CORRECTIONS: Record<string, string> = {
   signin: '签到赠送',
   invite: '邀请赠送',

@@ -73,7 +73,7 @@ test('a second funding soon after the first needs a confirmation', async () => {
   expect(balanceOf('team:studio')).toBe(before + 20);
 });
 
-test("a studio's prices hold for its employees, and a new studio keeps its balance", async () => {
+test("a studio's prices apply to its employees, and a new studio keeps its credits", async () => {
   const prices = { 'yunjing-2-lite:720p': 0.05, 'image:1k': 0.01 };
   await owner.send('PUT', '/api/admin/users/studio/pricing', { revision: 0, prices });
   expect((await owner.send('PUT', '/api/admin/users/studio/pricing', { revision: 0, prices: {} })).status).toBe(409);
@@ -87,7 +87,7 @@ test("a studio's prices hold for its employees, and a new studio keeps its balan
   expect([balanceOf('linxi'), balanceOf('team:linxi')]).toEqual([0, before]);
 });
 
-test('charges from before an account became a studio are refunded to its team; an open order prevents deletion', async () => {
+test('charges from before an account became a studio are refunded to its team; a pending order prevents deletion', async () => {
   const user = await client(cloud, 'demo');
   const { accounts } = cloud.inside;
   accounts.charge({ id: 'charge:later', wallet: 'demo', kind: 'consume', amount: 2.7 });
@@ -139,7 +139,7 @@ test.each([
   ['is deleted by the studio', () => client(cloud, 'studio').then(one => one.send('DELETE', '/api/agent/employees/studio01'))],
   ['is deleted by an operator', () => operator.send('DELETE', '/api/admin/users/studio01')],
   ['becomes an administrator', () => owner.post('/api/admin/users/studio01/role', { role: 'admin' })],
-])('the balance of an employee who %s goes to the team, and so do later refunds', async (_, leave) => {
+])('the credits of an employee who %s go to the team, and so do later refunds', async (_, leave) => {
   await cloud.close();
   cloud = createCloud({ pace: 'demo' });
   [owner, operator] = await Promise.all([client(cloud, 'owner'), client(cloud, 'operator')]);
@@ -161,7 +161,7 @@ test.each([
   for (const wallet of ['studio01', 'team:studio']) expect(sumOf(wallet)).toBe(balanceOf(wallet));
 });
 
-test('a frozen studio can take balance back from employees, but gives them none until it is unfrozen', async () => {
+test('a frozen studio can take credits back from employees, but gives them none until it is unfrozen', async () => {
   const studio = await client(cloud, 'studio');
   const act = (action: string) =>
     owner.post('/api/admin/rewards', { id: randomUUID(), username: 'studio', action, reason: '核对充值凭证' });
@@ -184,7 +184,7 @@ test('a payment at the gateway is booked even if no page asks about it afterward
   expect([balanceOf('demo'), sumOf('demo')]).toEqual([before + 10, before + 10]);
 });
 
-test('an account that gets its sample works at the first sign-in can sign in even if their model was deleted', async () => {
+test('an account can sign in for the first time even if the model of its sample works was deleted', async () => {
   const { models } = cloud.inside.catalog;
   models.delete('yunjing-2-pro');
   expect((await (await client(cloud, 'heavy')).get('/api/user/tasks')).body.total).toBe(2000);

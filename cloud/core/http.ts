@@ -63,7 +63,7 @@ export function refusalReply(refusal: Refusal): Response {
 
 const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 
-/** Finds the handler of a path; a path known under another method is a 405. */
+/** Returns a function that finds the handler of a path. It returns "method" if the path exists, but not with this method. */
 export function router(routes: Route[]) {
   const table = routes.map(route => ({
     route,

@@ -27,5 +27,5 @@ export function onceById(state: State, owner: string, id: string, body: Json, wo
   });
 }
 
-/** The calendar day in Beijing, which all daily figures go by. */
+/** The calendar day in Beijing. All daily figures use it. */
 export const beijingDay = (ms: number) => new Date(ms + 8 * 3_600_000).toISOString().slice(0, 10);

@@ -63,7 +63,7 @@ export function openState(folder?: string): State {
     length = fstatSync(file).size;
   }
 
-  /** A line that could be written only in part is taken back, so that the next one doesn't continue it. */
+  /** Writes one line. If that fails halfway, removes the part that was written, so that the next line doesn't continue it. */
   const keep = (changes: Change[]) => {
     if (file === undefined) return;
     if (fstatSync(file).nlink === 0) throw new Error('Another program has taken over the folder of the simulated cloud.');

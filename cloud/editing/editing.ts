@@ -1,4 +1,4 @@
-// Analysis for automatic editing, through the account's own two AI interfaces. The provider bills, so no balance moves.
+// Analysis for automatic editing, through the account's own two AI interfaces. The provider bills, so no credits are charged.
 import { createHash } from 'node:crypto';
 import { isId } from '../../app/rules/records.ts';
 import { type Call, isJson, type Json, Refusal, type Route, text } from '../core/http.ts';

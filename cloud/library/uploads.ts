@@ -88,7 +88,7 @@ export const uploadRoutes = (cloud: Cloud): Route[] => {
       async answer(call) {
         const { bytes, name } = await uploadedFile(call);
         const found = sniff(bytes.subarray(0, 64));
-        // An MP4 file may hold only sound. Its first bytes don't tell, so the sender's word counts.
+        // An MP4 file may hold only sound. Its first bytes don't tell, so the `mediaType` of the upload decides.
         const sound = call.form?.get('mediaType') === 'audio' && found?.type === 'video/mp4';
         const kind = sound ? { type: 'audio/mp4', extension: '.m4a' } : found;
         if (!kind || !/^(?:audio|video)\//.test(kind.type))

@@ -11,7 +11,7 @@ import { ASSETS, DRAFT, EPISODES, episodeId, PROJECT, screenplayOf, story, TITLE
 
 export const OWNER = 'demo';
 
-/** An id as tasks and uploads have them. It follows from the name, so that the browser's records can contain the same id. */
+/** Makes an id like those of tasks and uploads. The same name always gives the same id, so that sample records can contain it. */
 function idOf(name: string): string {
   const hash = createHash('sha256').update(name).digest('hex');
   return `${hash.slice(0, 8)}-${hash.slice(8, 12)}-4${hash.slice(13, 16)}-8${hash.slice(17, 20)}-${hash.slice(20, 32)}`;

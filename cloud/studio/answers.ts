@@ -76,7 +76,7 @@ function splitOutcome(call: Call, order: ShotOrder): Outcome {
 const REVERSE_PROMPT =
   '电影感画面，主体位于画面中央，前景与远景层次分明；平视机位，柔和的侧逆光勾出轮廓，冷色环境衬托暖色高光，材质细腻，背景自然虚化，写实插画风格。';
 
-/** The answer to a creative task, or undefined where no rule makes one. */
+/** The answer to a creative task, or undefined if there is no rule for this task. */
 function creativeAnswer({ task, text, frames }: CreativeInput): Json | undefined {
   if (frames?.[0]?.label === '待反推的图片') return { content: REVERSE_PROMPT };
   const numbered = objectOf(task === 'chat' && chatConversation(text)?.context).numberedPromptLines;

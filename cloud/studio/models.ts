@@ -1,11 +1,11 @@
-// The reasoning models, and which of them serves an account. A purpose follows the general choice ("reasoning") until it gets
-// one of its own; a project's task follows its purpose until it gets a route of its own.
+// The reasoning models, and which of them answers an account's request. The user can choose a model for each purpose. Without a
+// choice, the one for the purpose "reasoning" applies. A route is a choice for one task in one project, and comes first.
 import type { InferenceModel } from '../../app/rules/inference-models.ts';
 import { objectOf } from '../../app/rules/records.ts';
 import { type Call, type Json, Refusal, text } from '../core/http.ts';
 import type { State } from '../core/state.ts';
 
-/** A model as the operators keep it. Prices are balance per million tokens. */
+/** A model as the operators store it. Prices are in credits for a million tokens. */
 interface ModelRecord extends Required<InferenceModel> {
   revision: number;
   endpoint: string;
@@ -14,7 +14,7 @@ interface ModelRecord extends Required<InferenceModel> {
   enabled: boolean;
 }
 
-/** A choice of one of the platform's models, or of a service that the user pays for directly. Keys are never kept. */
+/** A choice of one of the platform's models, or of a service that the user pays for directly. The user's API key isn't stored. */
 interface Choice {
   modelId: string;
   own?: { endpoint: string };
@@ -94,7 +94,7 @@ export function createModels(state: State) {
     };
   }
 
-  /** Returns undefined for "follow the general choice". An empty key keeps the stored key, but only on the same server. */
+  /** Returns undefined for "follow the general choice". An empty API key is accepted only if the server stays the same. */
   function readChoice(form: Json, before: Choice | undefined): Choice | undefined {
     if (form.source === 'inherit') return undefined;
     const modelId = text(form.modelId ?? form.model, 200);

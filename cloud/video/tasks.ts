@@ -122,7 +122,7 @@ export function createTasks(state: State, clock: Clock, accounts: Accounts, pace
     return now < task.preparedAt ? 'generating' : 'file';
   };
 
-  /** Pays back what has failed since the last request. It runs before each one, so that no list shows an old balance. */
+  /** Refunds what has failed since the last request. It runs before each request, so that every list shows the refund. */
   const settle = () => {
     for (const id of open) {
       const task = tasks.get(id);
@@ -191,7 +191,7 @@ export function createTasks(state: State, clock: Clock, accounts: Accounts, pace
       if (task.failure) open.add(task.id);
       return task;
     },
-    /** Ends a running task as failed; what it cost comes back at once. */
+    /** Ends a running task as failed and refunds its price immediately. */
     fail(task: VideoTask, error: string) {
       if (ended(task)) return;
       change(task, { failure: error, endsAt: clock.now() });

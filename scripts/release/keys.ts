@@ -4,7 +4,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import type { ReleaseSignature } from '../../app/rules/releases.ts';
 
 export interface Signer {
-  /** PEM, as programs carry it. */
+  /** In PEM format, as it is built into the programs. */
   readonly publicKey: string;
   sign(bytesAt: (issuedAt: number) => Uint8Array): ReleaseSignature;
 }

@@ -6,7 +6,7 @@ import type { InstalledPackage } from './packages.ts';
 const NOTICE = /^(licen[cs]e|copying|notice)/i;
 /** Short names that packages use, and the exact ones of the list of standard texts. */
 const EXACT: Record<string, string> = { GPLv3: 'GPL-3.0-only', 'LGPL-2.1': 'LGPL-2.1-only' };
-/** These texts have to come along even when a package only names them. */
+/** The full texts of these licences must be included, even if a package only names the licence. */
 const COPYLEFT = /GPL/;
 
 const partsOf = (licence: string) =>

@@ -73,7 +73,7 @@ export async function publishInstaller(options: PublishOptions): Promise<AppRele
     try {
       verifyDelta(unsigned, made.delta, key.publicKey);
     } catch {
-      continue; // it saves too little
+      continue; // the delta saves too little
     }
     await write(webRoot, UPDATE_PATHS.deltaPlan(made.delta.sha256), made.file);
     deltas.push(made.delta);

@@ -9,7 +9,7 @@ const PROJECT = 'series';
 const ASSETS = 300;
 const KINDS = ['character', 'character', 'character', 'scene', 'prop'] as const;
 
-/** Every picture is a file of its own in the library. */
+/** Saves this many pictures in the library, each as its own file. */
 async function fillLibrary(projectId: string, count: number): Promise<{ id: string; name: string; dataUrl: string }[]> {
   const canvas = Object.assign(document.createElement('canvas'), { width: 768, height: 1360 });
   const pen = canvas.getContext('2d')!;

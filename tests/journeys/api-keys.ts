@@ -6,7 +6,7 @@ import type { ApiKey } from '../../cloud/account/api-keys.ts';
 import { agree, press, says } from '../finished-videos.ts';
 import type { Journey } from '../journey.ts';
 
-/** A stand-in for the system's key store. It keeps its one secret in a file beside itself. */
+/** Replaces the system's key store. It keeps its one secret in a file next to the script. */
 const SECRET_TOOL = `#!/bin/sh
 case $1 in
 store) cat > "$0.kept" ;;
@@ -54,7 +54,7 @@ export default {
 
     const unkept = await create('临时脚本', 'API Key 已创建，但本设备保存失败，请立即复制保存');
     assert.equal(await copied('临时脚本'), unkept);
-    tell('without a key store, the user was told at once that the key was not saved, and could copy it until the page closed');
+    tell('without a key store, the user learned immediately that the key was not saved, and could copy it until the page closed');
 
     writeFileSync(join(app.desktop.path, 'secret-tool'), SECRET_TOOL, { mode: 0o755 });
     await restart();

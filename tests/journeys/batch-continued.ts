@@ -25,7 +25,7 @@ const ordered = (app: App) => [...app.cloud.inside.tasks.tasks.values()].map(({ 
 const allAnswered = (page: Frame) =>
   page.waitForFunction(() => !(window as unknown as VideoWindow).state.tasks.some(({ status }) => status === 'submitting'));
 
-/** Lets the balance run out at this shot. The next shot may already be in the composer by then, and waits there. */
+/** Lets the user's credits run out at this shot. The next shot may already be in the composer by then, and waits there. */
 async function runOutOfMoney(app: App, page: Frame, shot: number, start: () => Promise<unknown>): Promise<void> {
   const refusals = app.cloud.arm('refuse', {
     status: 402,
@@ -71,7 +71,7 @@ export default {
     const workspace = await enterProject(app);
     const embedded = await reopenBatch(app, await openScript(app, PROJECT.id));
     await runOutOfMoney(app, embedded, 2, () => press(embedded, '#batchStart'));
-    tell('the window was closed while the second shot waited; the workbench sent it afterwards, but the balance had run out');
+    tell('the window was closed while the second shot waited; the workbench sent it afterwards, but the credits had run out');
 
     await enterProject(app);
     await openPanel(workspace);

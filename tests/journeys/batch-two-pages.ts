@@ -113,7 +113,7 @@ export default {
     await says(workspace, '#batchSummary', '2 个完成');
     await app.cloud.log.quiet(3_000, POST);
     assert.equal(paid(app).length, 2);
-    tell('the shot was not paid for twice either when the video page did not know yet that its order had been sent');
+    tell('another shot was paid for only once, although the video page did not know yet that its order had been sent');
 
     await openScript(app, PROJECT.id);
     await slowDisk(embedded);

@@ -130,7 +130,7 @@ export default {
     await press(page, '#batchStart');
     assert.equal(await chooseModel(page, 'yunjing-2-pro', '4k', 15), '本次生成 24 镜 · 预估 540 余额。');
     await says(page, '#batchNotice', '余额不足以运行此批');
-    tell('a run that would cost 540 was refused with a balance of 500');
+    tell('a run that would cost 540 credits was refused, because the account has only 500');
 
     await page.select('#batchFallback', 'yunjing-2-lite 720p');
     await chooseRange(page, 2, 4);

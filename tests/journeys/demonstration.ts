@@ -67,6 +67,6 @@ export default {
     await video.waitForSelector('#taskList .badge.fail');
     await video.waitForFunction(() => document.querySelector('#creditText')?.textContent === '500');
     assert.equal(app.cloud.log.find({ method: 'POST', path: '/api/derodo/v1/videos' }).length, 1);
-    tell('the prompt of the tour was submitted once, failed as announced, and the balance is whole again');
+    tell('the prompt of the tour was submitted once, failed as announced, and all credits came back');
   },
 } satisfies Journey;

@@ -45,7 +45,7 @@ export default {
     const body = '<button id="before">删除</button>';
     const { page, close } = await showPage({ code: CODE, body, reducedMotion: true });
     try {
-      // The texts of a question, also when only a text was given. Unsafe addresses are refused without a question.
+      // Missing texts are filled in, even if the page gives only one text. Unsafe addresses are refused without a question.
       const texts: [request: string | ConfirmOptions, variant: string, title: string, accept: string, note: string][] = [
         ['删除这个任务？', 'danger', '确认删除？', '确认删除', ''],
         ['继续上传？', 'notice', '确认操作？', '确认继续', ''],

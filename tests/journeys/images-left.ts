@@ -1,4 +1,4 @@
-// Orders pictures on four pages and leaves each page at once. Every picture must still be saved in its project's folder.
+// Orders pictures on four pages and leaves each page immediately. Every picture must still be saved in its project's folder.
 import assert from 'node:assert/strict';
 import type { StudioAsset } from '../../app/ui/script/core/types.ts';
 import { act, openCanvas, saved, storedBoard } from '../canvas-page.ts';

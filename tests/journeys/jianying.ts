@@ -12,7 +12,7 @@ const CHOOSER = '选择剪映草稿目录';
 const CHUNK = 4 * 1024 * 1024;
 const UUID = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g;
 
-/** Both documents as text. Values that differ between drafts become placeholders; the same id always gets the same one. */
+/** Returns a draft's two JSON documents as text. Values that differ between drafts become placeholders, one for each id. */
 function documentsOf(folder: string, began: number): string {
   const [content, meta] = ['draft_content.json', 'draft_meta_info.json'].map(file =>
     JSON.parse(readFileSync(join(folder, file), 'utf8')),
@@ -32,7 +32,7 @@ function documentsOf(folder: string, began: number): string {
     .replace(/(?<=:)\d{6,}/g, number => (lengths.has(number) ? `"${lengths.get(number)}"` : number));
 }
 
-/** A clip that is two chunks and one byte long. Players skip the box that fills it up. */
+/** Returns a clip that is two chunks and one byte long. It is filled up with a box that players skip. */
 function largeClip(path: string): Buffer {
   const filling = Buffer.alloc(2 * CHUNK + 1 - readFileSync(makeClip(path, { id: 3, seconds: 1 })).length, 'filling');
   filling.writeUInt32BE(filling.length);

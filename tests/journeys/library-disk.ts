@@ -118,6 +118,6 @@ export default {
     await app.start();
     assert.deepEqual([await rootOf(app), questions().length], [join(other, basename(library)), seen]);
     assert.equal(existsSync(disk), false);
-    tell('under the disk’s new name the library was found with all its projects, also at the next start');
+    tell('after the disk had got a new name, the library was found with all its projects, then and at the next start');
   },
 } satisfies Journey;

@@ -77,7 +77,7 @@ async function downloads(app: App, { tell }: JourneyTools) {
   const target = join(app.home, '片子');
   mkdirSync(target);
   const press = (label: string) => page.locator(`#desktopDownloadNotice ::-p-text(${label})`).click();
-  /** Waits for a notice and focuses its first button at once. Without the focus, a notice of success closes automatically. */
+  /** Waits for a notice, then focuses its first button. Without the focus, a notice of success closes automatically. */
   const says = (text: string) =>
     page.waitForFunction(
       text => {

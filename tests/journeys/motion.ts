@@ -57,7 +57,7 @@ export default {
       assert.deepEqual(
         await played(page, () => showSurfaces(page, true)),
         entry(0, 0, 0, 0, 0, 0),
-        'those seen before come at once',
+        'surfaces that were seen before appear without a delay',
       );
 
       const select = () =>
@@ -77,7 +77,7 @@ export default {
       assert.deepEqual(await played(page, () => page.click('#usable')), []);
       assert.deepEqual(await played(page, () => showFrame(page, true)), ['surface-entry 0']);
 
-      // A theme change always happens, and exactly once, whether it may be shown or not.
+      // Every theme change is applied exactly once, even if its animation is skipped.
       const changes = await page.evaluate(async () => {
         let count = 0;
         for (let change = 0; change < 3; change++) window.StudioMotion?.changeTheme(() => void count++);

@@ -55,7 +55,7 @@ export default {
         document.getAnimations().every(animation => animation.effect?.getTiming().iterations !== 1),
       );
       await page.tap('#taskDialog .close');
-      tell('a user was turned away; the administrator found the one running task');
+      tell('an ordinary user was refused; the administrator found the one running task');
 
       const before = accounts.balanceOf('linxi');
       await deduct(page, 'linxi', '12.5');

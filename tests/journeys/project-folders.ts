@@ -32,7 +32,7 @@ const findsAll = (app: App) =>
 /** Orders a video for each project, and waits until it is saved in that project's folder. */
 async function orderVideosInto(app: App, account: string, folders: Record<string, string>): Promise<void> {
   const counts = Object.values(folders).map(folder => [join(account, folder), videosIn(join(account, folder)).length] as const);
-  // Let the cloud make the videos at once: if a video isn't ready, the program asks again only after a while.
+  // Let the cloud make the videos immediately: if a video isn't ready, the program asks again only after a while.
   app.cloud.clock.speed = 5000;
   await Promise.all(Object.keys(folders).map(id => order(app, id)));
   app.cloud.clock.speed = 0.1;

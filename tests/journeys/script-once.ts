@@ -138,7 +138,7 @@ async function finish(kills: Kills, round: Round): Promise<number> {
   // One shot's button sends that shot only; the others wait for the main button.
   const restsAfterStop = async () => work === DESCRIPTIONS && clicks > 0 && (await page.$(`${work.button}:enabled`));
   while (!(await finished())) {
-    // Remember that the text was there. Descriptions run side by side, and the next one's message replaces it at once.
+    // Remember that the text was there. Descriptions run at the same time, and the next one's message soon replaces it.
     let missing = false;
     await kills.until(async () => (missing = await isMissing(page)) || (await restsAfterStop()) || finished());
     if (missing) {

@@ -31,7 +31,7 @@ const SCREENPLAY = [
 
 const dense = (text: string) => text.replace(/\s/g, '');
 
-/** There is only a decoder for GB18030, so the table for encoding is built with it. */
+/** The platform can only decode GB18030, so the decoder is used to build a table for encoding. */
 function gb18030(text: string): Uint8Array {
   const decoder = new TextDecoder('gb18030');
   const codes = new Map<string, number[]>();

@@ -6,7 +6,7 @@ import { openProject, PROJECT, press, says } from '../finished-videos.ts';
 import type { Journey } from '../journey.ts';
 
 export default {
-  title: 'An announcement opens until it is read or put off; customer service and the model gallery are a click away',
+  title: 'An announcement opens until it is read or muted; customer service and the model gallery are a click away',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const operator = await client(app.cloud, 'operator');

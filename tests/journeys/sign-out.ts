@@ -15,7 +15,7 @@ const VIDEO = { method: 'POST', path: '/api/derodo/v1/videos' };
 /** Part of every text and name that the first account enters. */
 const SECRET = '青峡密卷';
 const PROJECT = { id: 'secret-project', name: SECRET };
-/** Without the rewards, which open as a dialog over all pages, and the console, which is for operators. */
+/** All pages except the rewards, which open as a dialog over the others, and the console, which is for operators. */
 const PAGES = [
   'image',
   'chat',

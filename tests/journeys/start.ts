@@ -181,7 +181,7 @@ async function waitsForTheKeyRing(app: App, { tell }: JourneyTools) {
   tell('the browser began only when the key ring had answered');
 }
 
-/** The browser gives up its first page after half a minute, or at once when too many strangers connect to the proxy. */
+/** The browser gives up its first page after half a minute, or immediately if too many strangers connect to the proxy. */
 async function opensLate(app: App, { tell }: JourneyTools) {
   await app.quit();
   const settings = join(app.userData, 'connection-mode.json');

@@ -1,4 +1,4 @@
-// Balance moves between a team and its employees exactly once, although replies are lost and sign-ins expire.
+// Credits move between a team and its employees exactly once, although replies are lost and sign-ins expire.
 import assert from 'node:assert/strict';
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
 import { addWork } from '../../cloud/video/past-works.ts';
@@ -19,7 +19,7 @@ const RANDOM_FAULTS: Fault[] = ['drop-before', 'drop-after', 'signed-out'];
 const below = (count: number) => Math.floor(Math.random() * count);
 
 export default {
-  title: 'Employees of a team are created, get and return balance exactly once, and see only their own data',
+  title: 'Employees of a team are created, get and return credits exactly once, and see only their own data',
   rounds: 10,
   async run({ start, tell, times }) {
     const app = await start({ as: 'studio' });
@@ -84,7 +84,7 @@ export default {
       assert.equal(accounts.balanceOf(name), pending ? before + change : before, `after ${plan}`);
       assert.equal(teamSum(), 2000);
     }
-    tell(`${rounds} operations with lost replies and expired sign-ins: ${confirmed} moved balance once, the refused ones never`);
+    tell(`${rounds} operations with lost replies and expired sign-ins: ${confirmed} moved credits once, the refused ones never`);
 
     const hand = await page.waitForSelector(await enter('cut09', 'add', 3));
     const { x, y } = await hand!.clickablePoint();
@@ -107,7 +107,7 @@ export default {
       assert.equal(app.cloud.log.find(CREDITS).length, sent + 1, way);
     }
     await keyboard.up('Enter');
-    tell('a double click and a held key moved balance once');
+    tell('a double click and a held key moved credits once');
 
     assert.equal(await send(await enter('cut09', 'add', 5000)), false);
     await says(page, '#teamEmployeeMessage', '团队可分配余额小于本次分配金额');

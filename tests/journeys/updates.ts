@@ -31,7 +31,7 @@ export default {
     const draft = JSON.parse(readFileSync(join(app.userData, 'client-release-draft.json'), 'utf8'));
     assert.deepEqual(app.cloud.inside.releases.feed().prompts, draft.release);
     assert.equal(await page.$eval('#desktopCheckUpdates', button => button.textContent), '检查更新');
-    tell('the update was published as in the draft on the disk, found at once, and installed');
+    tell('the update was published as in the draft on the disk, found immediately, and installed');
 
     await press(host, '#clientReleaseCenter .close');
     const script = await openScript(app, 'demo-starlight');

@@ -1,4 +1,4 @@
-// A new user makes a finished episode. Every step is a click, typed text or a chosen file; from outside the test only reads.
+// A new user makes a finished episode. Every step is a click, typed text or a chosen file. Otherwise, the test only reads.
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';

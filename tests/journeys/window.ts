@@ -88,7 +88,7 @@ async function linksLeaveByTheBrowser(app: App, { tell }: JourneyTools) {
     const frame = Object.assign(document.createElement('iframe'), { id: 'foreign', src: 'https://elsewhere.example/frame' });
     document.body.append(frame);
   });
-  // The page's own scripts don't stop a form from opening a window. The program must close that window at once.
+  // The page's own scripts don't stop a form from opening a window. The program must close that window immediately.
   const windows = await app.browser.target().createCDPSession();
   let closed = false;
   windows.on('Target.targetDestroyed', () => (closed = true));

@@ -103,7 +103,7 @@ export default {
     assert.doesNotMatch(await host.$eval(QUESTION, question => question.textContent), /画布/);
     await confirmTrash();
     assert.deepEqual([filesIn(join(desert, '视频')), trashed().length], [[], 1]);
-    tell('it was renamed, shown in its folder, and moved to the recycle bin while its player was open');
+    tell('the video was renamed, shown in its folder, and moved to the recycle bin while its player was open');
 
     const uses = { refs: [{ id: 'camel' }] };
     await page.evaluate(
@@ -121,7 +121,7 @@ export default {
     await host.click('#desktopDownloadNotice ::-p-text(打开文件夹)');
     await app.until(() => decodeURIComponent(calls()).includes(join(savedTo, '骆驼.png')));
     await pressNamed(host, '#desktopDownloadNotice', '关闭下载提示');
-    tell('a copy was saved, and the notice of it can be used in front of the center');
+    tell('a copy of a picture was saved, and the notice about it could be used while the center was open');
     await rename('白骆驼');
     await reveal('白骆驼');
     await askToTrash();

@@ -13,7 +13,7 @@ const readOrders = () => JSON.parse(readFileSync(inFolder('orders.json'), 'utf8'
 let orders = readOrders();
 let stepsUnderWay = 0;
 
-// Shorter timers keep the machine's time. They watch the window, and would take it for hung after a jump.
+// Shorter timers follow the machine's clock. They check whether the window still answers, and after a jump it would seem to hang.
 const runTimers = advanceClock(() => orders.ahead, 10_000);
 setInterval(() => {
   if (stepsUnderWay) return;
@@ -36,7 +36,7 @@ async function step(name, path, work) {
   try {
     if (aim?.when !== 'before') result = await work();
   } catch (error) {
-    // A step that failed doesn't count. The next one that fits is the moment.
+    // A step that failed doesn't count. The kill waits for the next step that fits.
     if (aim) seen.set(aim.id, aim.skip);
     throw error;
   } finally {

@@ -7,7 +7,7 @@ import { paintTurned, SCORE_INDEX, scaledFace, type TurnedFace } from './turned-
 import type { FaceRow, GridPanel, MaskRectangle, Picture } from './types.ts';
 
 const GUTTER = 4;
-/** For the four panels with their caption bands, without the gutters. */
+/** The largest size of the four panels and their caption bands together, without the gutters. */
 const MAX_SIZE = { width: 2044, height: 2020 };
 const BAND_TO_PANEL = 0.055;
 const CAPTION = { width: 152, height: 32 };

@@ -46,7 +46,7 @@ const BIND_WITHIN_MS = 15_000;
 const DATED_KEY = /^(?:web|canvas):j2:(\d{13}):[A-Za-z0-9-]{8,80}$/;
 const MAX_KEY_AGE_MS = 82_800_000;
 
-/** Whether this key is certainly not in the damaged journal: it was made in this run, and the cloud has never seen it. */
+/** Returns true if the damaged journal can't have this key: it was made in this run, and the cloud has never seen it. */
 async function isNewKey(local: LocalResults, owner: string, key: string, signal: AbortSignal): Promise<boolean> {
   const madeAt = Number(DATED_KEY.exec(key)?.[1] ?? Number.NaN);
   const age = Date.now() - madeAt;
@@ -216,7 +216,7 @@ export async function recover(local: LocalResults, owner: string): Promise<void>
   schedule(local);
 }
 
-/** Lets the row be tried at once, as if it had never failed. */
+/** Makes the row due immediately, as if it had never failed. */
 export function retryNow(row: LocalResultRow): void {
   Object.assign(row, { state: row.completed ? 'queued' : 'waiting', nextAt: 0, attempts: 0, error: '' });
   delete row.saveFailure;

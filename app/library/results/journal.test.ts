@@ -55,10 +55,10 @@ describe('a damaged journal', () => {
   });
 
   it.each<[string, () => Promise<unknown>, string]>([
-    ['it is of a newer client', () => writeFile(path(JOURNAL_FILE), '{"version": 3}'), '请更新客户端'],
+    ['it was written by a newer client', () => writeFile(path(JOURNAL_FILE), '{"version": 3}'), '请更新客户端'],
     ['only its backup is left', () => writeFile(path(`${JOURNAL_FILE}.backup-2.json`), '{}'), '原任务记录缺失'],
     ['only the continuation has a backup', () => writeFile(path(`${CONTINUATION_FILE}.backup-1.json`), '{}'), '续作记录缺失'],
-    ['the continuation names no damage', () => writeFile(path(CONTINUATION_FILE), '{}'), '续作记录校验失败'],
+    ['the continuation doesn’t describe the damage', () => writeFile(path(CONTINUATION_FILE), '{}'), '续作记录校验失败'],
     ['it is a folder', () => mkdir(path(JOURNAL_FILE)), '文件读取失败'],
     ['it is a link', () => symlink(join(folder, 'elsewhere'), path(JOURNAL_FILE)), '链接'],
   ])('is not touched when %s', async (_case, prepare, message) => {

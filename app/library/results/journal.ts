@@ -58,7 +58,7 @@ export const journalNotice = (data: TaskJournal): string =>
 
 const DAMAGE = ['local_index_all_zero', 'local_index_invalid_json', 'local_index_invalid_structure'];
 
-/** How the file is damaged. Throws the error again if the file merely can't be read now, or comes from a newer program. */
+/** Returns how the file is damaged. Throws the error again if the file only can't be read now, or comes from a newer program. */
 function damageOf(error: unknown): string {
   const { code } = objectOf(error);
   if (typeof code === 'string' && DAMAGE.includes(code)) return code;
@@ -121,7 +121,7 @@ export async function readJournal(library: Library, owner: string): Promise<Jour
   return structuredClone(await creation);
 }
 
-/** Runs a read or write of the journal under its name, so that a caller can report which of them failed. */
+/** Runs one read or write of the journal. A caller can pass its own function to report which of the two failed. */
 export type JournalStep = <T>(stage: 'local_record_read' | 'local_record_write', run: () => Promise<T>) => Promise<T>;
 
 const plainly: JournalStep = (_stage, run) => run();
@@ -141,7 +141,7 @@ const letRequestsRun = () => new Promise<void>(go => setImmediate(go));
 const MAPS = ['results', 'bindings'] as const;
 type Entry = LocalResultRow | SubmissionBinding;
 
-/** Copies of the entries, which may be changed. */
+/** Returns copies of the entries, which the caller may change. */
 const copies = <T extends Entry>(entries: Readonly<Record<string, T>>): Record<string, T> =>
   Object.fromEntries(Object.entries(entries).map(([id, entry]) => [id, { ...entry }]));
 

@@ -74,7 +74,7 @@ export class LocalResults {
   bindSubmission(request: Request, body: unknown): Promise<void> {
     return bindSubmission(this, request, body);
   }
-  /** Learns from a reply what became of a video. Nobody has to wait for this: the page gets its reply at once. */
+  /** Learns from a reply what became of a video. The page already has its reply, so no caller needs to wait for this. */
   observe(request: Request, reply: Response, owner: string): Promise<void> {
     return observe(this, request, reply, owner);
   }

@@ -64,7 +64,7 @@ describe('a finished video', () => {
     expect(await videos()).toEqual(['12.mp4']);
   });
 
-  it('is the upscaled one if the cloud upscales it', async () => {
+  it('is saved only in its upscaled version if the cloud upscales it', async () => {
     cloud.arm('video.upscale', { status: 'processing' });
     const { answer } = await t.order();
     await t.results.drain();
@@ -97,7 +97,7 @@ describe('a finished video', () => {
     expect(await videos()).toEqual(['12.mp4']);
   });
 
-  it('that ends while the library is being moved is saved afterwards', async () => {
+  it('is saved after the library has been moved, if it was finished during the move', async () => {
     await t.order();
     const moving = t.library.relocate(join(t.library.root, '../disk'));
     const [, , { answer }] = await Promise.all([moving, t.results.drain(), t.order()]);
@@ -108,7 +108,7 @@ describe('a finished video', () => {
     expect((await row(answer.task_id))?.state).toBe('saved');
   });
 
-  it('that was moved away and has expired since counts as saved again once its file is back', async () => {
+  it('whose file was moved away counts as saved again once the file is back, even if its task has expired', async () => {
     const { answer } = await t.order();
     await t.results.drain();
     const [file, elsewhere] = [join(t.projectFolder, '视频/12.mp4'), join(t.projectFolder, '12.mp4')];
@@ -123,7 +123,7 @@ describe('a finished video', () => {
     expect((await t.call('GET', 'results')).body.downloads[0]).toMatchObject({ state: 'saved', error: '' });
   });
 
-  it('that fails is tried again after longer and longer waits, but not once the task is gone', async () => {
+  it('that can’t be saved is tried again after longer and longer waits, until its task is gone', async () => {
     const { answer } = await t.order();
     cloud.arm('burst', { times: 3, match: { path: /content$/ } });
     for (const wait of [15_000, 30_000, 60_000]) {
@@ -205,7 +205,7 @@ describe('an order', () => {
     expect(await bound()).toEqual([]);
   });
 
-  it('belongs to one project for good', async () => {
+  it('never moves to another project', async () => {
     t.projects.set('q', '另一个');
     await submit({ projectId: 'p' });
     await submit({ projectId: 'p' });
@@ -289,14 +289,14 @@ describe('what pages do with results', () => {
     ['PUT', 'project-results', {}, undefined, 405],
     ['POST', 'results', { 'X-Workspace-Owner': 'demo' }, { action: 'bind' }, 400, '选择无效'],
     ['POST', 'results', { 'X-Workspace-Owner': 'demo' }, { action: 'save', ids: ['a'] }, 400, '请通过下载按钮主动保存结果'],
-  ])('%s %s %o %o: %d %s', async (method, path, headers, body, status, error) => {
+  ])('the request %s %s %o %o is answered with %d %s', async (method, path, headers, body, status, error) => {
     const reply = await t.call(method, path, body, headers);
     expect(reply.status).toBe(status);
     if (error) expect(reply.body).toEqual({ ok: false, error });
   });
 });
 
-it('serves a saved picture at its own address, and a small one as its preview', async () => {
+it('a saved picture is served at its own address, and a small version as its preview', async () => {
   const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const;
   const large = await sharp({ create: { width: 1200, height: 900, channels: 3, background: 'black', noise } })
     .png()
@@ -312,21 +312,21 @@ it('serves a saved picture at its own address, and a small one as its preview', 
   expect(await sharp(await read('?preview=1')).metadata()).toMatchObject({ width: 320, height: 240 });
 });
 
-it('saves a video of a project that has no folder yet', async () => {
+it('a video is saved even if its project has no folder yet', async () => {
   t.projects.set('listed', '云端项目');
   await t.order({ projectId: 'listed' });
   await t.results.drain();
   expect(await readdir(join(t.library.accountRoot('demo'), '云端项目/视频'))).toEqual(['12.mp4']);
 });
 
-it.each(['CANCELLED', 'CancelledByUser', 'REJECTED.policy'])('ends a row whose task is %s', async status => {
+it.each(['CANCELLED', 'CancelledByUser', 'REJECTED.policy'])('a row ends when the status of its task is %s', async status => {
   const { answer } = await t.order();
   const waiting = { ...(await row(answer.task_id ?? answer.id))!, state: 'waiting' as const };
   applyStatus(waiting, { status });
   expect(waiting.state).toBe('generation_failed');
 });
 
-it('removes what a stopped program left, and nothing that may be the only copy', async () => {
+it('the cleanup removes what a stopped program left, but nothing that may be the only copy', async () => {
   await t.order();
   await t.results.drain();
   const [id = ''] = Object.keys((await t.library.snapshot('demo')).assets);

@@ -89,7 +89,7 @@ export interface LocalResultRow {
   workNo?: string;
   upscale?: UpscaleJob;
   upscaleCheckAt?: number;
-  /** It is certain which video is the final one: the original or an upscaled one. */
+  /** True once it is certain which video is the final one: the original or an upscaled one. */
   upscaleDone?: boolean;
   /** The row of the upscaled video, when that is the final one. */
   primaryResultId?: string;

@@ -50,7 +50,7 @@ export async function processRow(
       if (row && !unless.includes(row.state)) Object.assign(row, fields);
     });
 
-  /** Whether this video is the one to save. If the cloud upscales it, the upscaled one is saved instead. */
+  /** Returns true if this video is the one to save. If the cloud upscales it, the upscaled one is saved instead. */
   const isFinalVideo = async ({ taskId }: LocalResultRow): Promise<boolean> => {
     stage = 'check_delivery';
     const answer = objectOf(await readNetwork(local, owner, upscalesPath([taskId]), signal));

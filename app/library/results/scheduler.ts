@@ -71,7 +71,7 @@ class Pass {
   readonly controller = new AbortController();
   wakes = 0;
   finished = false;
-  /** Another pass has to follow at once: this one reached its limit, or there was news after its end. */
+  /** Another pass has to follow immediately: this one reached its limit, or there was news after its end. */
   more = false;
   private started = 0;
   private idle = 0;
@@ -93,7 +93,7 @@ class Pass {
     return this.finished || stopped || this.controller.signal.aborted;
   }
 
-  /** Tells the pass that there is something new. If the pass has already ended, another one follows at once. */
+  /** Tells the pass that there is something new. If the pass has already ended, another one follows immediately. */
   readonly wake = (): void => {
     if (this.over) this.more = true;
     this.wakeUp();

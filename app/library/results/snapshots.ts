@@ -17,7 +17,7 @@ import { type JournalHandle, journalNotice, type TaskJournal } from './journal.t
 import type { LocalResults } from './local-results.ts';
 import type { LocalResultRow, UpscaleJob } from './rows.ts';
 
-/** The system is asked about the files of this many assets at once. */
+/** The files of this many assets are looked up in parallel. */
 const GROUP_SIZE = 1024;
 
 async function inGroups<T, R>(items: readonly T[], work: (item: T) => Promise<R>): Promise<R[]> {
@@ -75,7 +75,7 @@ const assetIdOf = (row: LocalResultRow): string => row.assetId || row.id;
 
 type FileState = 'saved' | 'missing' | 'error';
 
-/** What a listing adds to an asset's page form. */
+/** What a listing adds to the fields that pages get of an asset. */
 interface AssetState {
   taskNo: string;
   workNo: string;

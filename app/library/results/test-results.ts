@@ -18,7 +18,7 @@ export async function testResults(cloud: SimulatedCloud) {
   const networkFetch: Fetch = request => person.fetch(request);
   await mkdir(join(folder, 'trash'));
 
-  /** Another start of the program over the same folder. */
+  /** Simulates another start of the program with the same folder. */
   const start = async (fetch = networkFetch) => {
     const library = new MediaLibrary({
       root: join(folder, 'root'),

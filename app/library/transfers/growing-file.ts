@@ -9,7 +9,7 @@ import { SaveError } from '../../rules/save-failures.ts';
 
 const HEAD_SIZE = 64;
 const BLOCK_SIZE = 1 << 20;
-/** Bytes between two flushes. With a single flush at the end, a large video would have to wait long for the disk there. */
+/** Bytes between two flushes. With only one flush at the end, the user would wait long for the disk after a large video. */
 const FLUSH_EVERY = 64 * BLOCK_SIZE;
 
 export interface ReadResult {

@@ -19,7 +19,7 @@ interface ImageReadOptions {
   fetch: Fetch;
   /** For signed addresses of the picture store. */
   directFetch?: Fetch;
-  /** A read of the picture; its signal cancels. */
+  /** The request for the picture. Its signal cancels the read. */
   request: Request;
   /** The file to write to, open and empty. */
   handle: FileHandle;
@@ -42,7 +42,7 @@ const unavailable = ({ status }: Response) =>
 /** The server sends the whole picture instead of a range. */
 class RangesUnsupported extends Error {}
 
-/** Whether trying again can't help: after a refusal or with a full disk. After a silence it may help. */
+/** True if trying again can't help: after a refusal, or with a full disk. After a timeout it may help. */
 const isFinal = (error: unknown): boolean => {
   const { status, code, localWrite } = objectOf(error);
   return localWrite === true || (Boolean(status) && code !== 'MEDIA_IDLE_TIMEOUT');

@@ -1,12 +1,12 @@
 /**
- * Limits for the program's own transfers: how many run at once, how long a read may stall, and how long a whole transfer may
- * last.
+ * Limits for the program's own transfers: how many run at the same time, how long a read may stall, and how long a whole transfer
+ * may last.
  */
 
 const BUDGETS = {
-  /** Image results saved at once. */
+  /** Image results that are saved at the same time. */
   imageConcurrency: [2, 1, 4],
-  /** Assets imported from the cloud at once; as many again from inline data. */
+  /** Assets that are imported from the cloud at the same time. As many again may be imported from inline data. */
   libraryConcurrency: [2, 1, 4],
   migrationConcurrency: [2, 1, 4],
   videoConcurrency: [2, 1, 4],

@@ -16,7 +16,7 @@ interface StageOptions {
   file: string;
   input: { dataUrl?: string; taskId?: string; _expectedHash?: string };
   kind: string;
-  /** Its address gives the origin; its headers and its signal go with the read. */
+  /** The read uses the origin of its address, its headers and its signal. */
   request: Request;
   fetch: Fetch;
   /** Throws when nobody waits for the file any more. */
@@ -51,7 +51,7 @@ function inlineBytes(dataUrl: string): Uint8Array {
   return Buffer.from(dataUrl.slice(comma + 1), 'base64');
 }
 
-/** The path of the source on the cloud origin. Nothing else is ever asked, whatever the input says. */
+/** Returns the path of the source on the cloud's origin. No other address is ever requested, whatever the input says. */
 function sourcePath({ dataUrl = '', taskId }: StageOptions['input'], kind: string, origin: string): string {
   if (taskId && kind === 'video') return `/api/user/tasks/${encodeURIComponent(taskId)}/content`;
   const known = /^\/[\w/-]+(?:\?version=\d+)?$/.test(dataUrl) && inClass(new Request(origin + dataUrl), 'stagedSource');

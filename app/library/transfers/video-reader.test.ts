@@ -168,7 +168,7 @@ describe('a slow video', () => {
     expect(asked.length).toBe(1);
   });
 
-  it('ends at once when the disk is full', async () => {
+  it('ends immediately when the disk is full', async () => {
     const handle = await open('/dev/full', 'w');
     const { outcome, asked } = await read([serve(clip)], { handle });
     await handle.close();

@@ -35,7 +35,7 @@ type Route = 'direct' | 'proxy' | 'unknown';
 
 export interface VideoReadOptions {
   fetch: Fetch;
-  /** A read of the task's content; its signal cancels. */
+  /** The request for the task's content. Its signal cancels the read. */
   request: Request;
   /** The file to write to, open and empty. */
   handle: FileHandle;
@@ -49,10 +49,10 @@ export interface VideoReadOptions {
 }
 
 const USUAL_LIMITS = {
-  /** A video may take as long as it needs, but enough of it has to arrive in each term. */
+  /** A video may take as long as it needs, but at least `minBytesPerTerm` must arrive in each period of `termMs`. */
   termMs: 600_000,
   minBytesPerTerm: MIN_PROGRESS_BYTES,
-  /** Two windows in a row below this rate count as slow. */
+  /** A transfer counts as slow when it stays below this rate for two periods of `slowWindowMs` in a row. */
   slowWindowMs: 15_000,
   slowBytesPerSecond: 65_536,
   /** If less is left, a new connection isn't worth it. */
@@ -88,7 +88,7 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
   const file = new GrowingFile(options.handle, '视频文件写入中断');
   let total = 0;
   let validator: Validator | undefined;
-  /** Whether a slow video is read in blocks over several connections: once at most. */
+  /** Whether a slow video can still be read in blocks over several connections. This is tried only once. */
   let ranges = 'possible' as 'possible' | 'next' | 'used';
   let lastError: unknown;
 

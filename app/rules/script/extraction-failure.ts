@@ -3,7 +3,7 @@ import { objectOf, own, stringOf } from '../records.ts';
 
 export interface ExtractionFailure {
   code: string;
-  /** The request has failed for good: a new one for the chunk is safe. */
+  /** The request has permanently failed, so a new one for the chunk is safe. */
   retryable: boolean;
   /** The cloud doesn't know the request: it may be sent again under the same id. */
   resubmit: boolean;

@@ -91,7 +91,7 @@ export function reserveRouteAttempt(run: WorkflowVideoRun, job: WorkflowVideoJob
   route.committed = money(route.committed + amount);
 }
 
-/** For a job whose own attempts have all certainly failed. Returns true if it now uses its backup model. */
+/** Call this after all of the job's own attempts have certainly failed. Returns true if the job now uses its backup model. */
 export function tryVideoFallback({ autoRoute: route, mode }: WorkflowVideoRun, job: WorkflowVideoJob, now = Date.now()): boolean {
   const plan = route?.enabled && own(route.jobs, job.id);
   if (!plan || job.autoRouteUsed || mode !== 'running') return false;

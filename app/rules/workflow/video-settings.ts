@@ -17,7 +17,7 @@ const UNREADY: Record<string, [message: string, code: string]> = {
   incomplete: ['当前模型参数尚未完整确认，请联系管理员处理', 'model_capabilities_unknown'],
 };
 
-/** In milliseconds. */
+/** Returns the pause between two submissions, in milliseconds. */
 export function videoSubmissionInterval({ submissionInterval: seconds = 1.5 }: VideoRunSettings): number {
   if (!Number.isFinite(seconds) || seconds < 0 || seconds > 3600) throw refused('提交间隔须为 0–3600 秒');
   return seconds * 1000;
@@ -51,7 +51,7 @@ export function validateContinuityModel({ refs, shot }: Job, model: VideoService
   if (model.requiresMedia && !count) throw refused('当前模型要求参考图片');
 }
 
-/** Returns the model that the settings name. */
+/** Checks the settings, and returns the model that they name. */
 export function validateVideoSettings(
   settings: VideoRunSettings,
   models: readonly VideoServiceModel[],

@@ -24,7 +24,7 @@ let leaving = false;
 globalThis.allowLeaving = value => {
   leaving = value;
 };
-// The window asks before it closes. The main process answers at once, so the browser's own question never shows.
+// The window asks before it closes. The main process answers immediately, so the browser's own question never shows.
 if (isMain) {
   addEventListener('beforeunload', event => {
     if (!leaving) event.preventDefault();
@@ -46,8 +46,8 @@ navigation.addEventListener('navigate', event => {
 });
 
 /**
- * Saves a file that the page made. It is read at once, because the page may revoke its address in the next moment. The browser
- * may have lost a part of a file of several hundred MiB without an error. Then the download is reported as failed.
+ * Saves a file that the page made. It is read immediately, because the page may revoke its address in the next moment. A part of
+ * a file of several hundred MiB may be missing, without an error from the browser. Then the download is reported as failed.
  */
 async function saveOwnFile(url: string, name: string): Promise<void> {
   const file = await fetch(url).catch(() => null);

@@ -42,7 +42,7 @@ export class Session {
     return this.projects?.id() ?? '';
   }
 
-  /** The media library keeps this account's files on the disk. */
+  /** True if the media library keeps this account's files on the disk. */
   get isLocal(): boolean {
     return this.library?.isLocal() === true;
   }
@@ -82,7 +82,7 @@ export class Session {
     for (const panel of only ? [only] : (['composer', 'gallery'] as const)) this.stale.add(panel);
   }
 
-  /** Draws at once, for callers that need the changed elements right away. */
+  /** Draws immediately, for callers that need the changed elements in their next line. */
   drawNow(): void {
     const panels = [...this.stale];
     this.stale.clear();

@@ -1,6 +1,6 @@
 import { messageOf } from '../../rules/failure.ts';
 
-/** For windows whose pages may not write to the clipboard: selects the text in a hidden field and copies it as the user would. */
+/** For windows whose pages can't write to the clipboard: selects the text in a hidden field and copies it as the user would. */
 function copyFromField(text: string, label: string): void {
   const before = document.activeElement;
   const field = document.createElement('textarea');

@@ -117,7 +117,7 @@ export function database<Rows extends object>(schema: DatabaseSchema, options: D
   };
 }
 
-/** For `catch`: a transaction that was aborted without a cause fails with this text, any other failure as it is. */
+/** For `catch`: throws an error with this text if a transaction was aborted without a cause. Throws other errors unchanged. */
 export const abortedAs =
   (message: string) =>
   (error: unknown): never => {

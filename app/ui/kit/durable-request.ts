@@ -1,6 +1,6 @@
 // Paid requests to the text models. A request gets its id and is stored before it is sent. It is posted once; after that its
-// outcome is only read, by that id. The same work is posted again in two cases only: the request has ended for good, or the cloud
-// doesn't know the request and the user clicks to send it again.
+// outcome is only read, by that id. The same work is posted again in two cases only: the request has ended without a result, or
+// the cloud doesn't know the request and the user clicks to send it again.
 import { Failure, type FailureFields } from '../../rules/failure.ts';
 import { backOff, pause } from '../../rules/waits.ts';
 import { changeDraft, remember } from './draft-change.ts';
@@ -28,7 +28,7 @@ export class StudioRequestError extends Failure {
   /** "failed": the cloud has closed the request, whatever the code says. */
   declare requestState?: string;
   declare details?: Answer;
-  /** The refusal is the stored outcome of an earlier attempt. */
+  /** True if the refusal is the stored outcome of an earlier attempt. */
   declare replayed?: boolean;
 
   constructor(message: string, fields: FailureFields & Pick<StudioRequestError, 'requestState' | 'details' | 'replayed'> = {}) {
@@ -93,7 +93,7 @@ interface Ending {
 
 const closedByCloud: Ending['mark'] = error => error.requestState === 'failed';
 
-/** What ends a request for good, so that the next attempt is a new request with a new id. The lists differ on purpose. */
+/** What ends a request permanently, so that the next attempt is a new request with a new id. The lists differ on purpose. */
 const ENDINGS = {
   studio: {
     codes: [...MODEL_CODES, ...SERVICE_CODES, ...OUTPUT_CODES, 'script_source_evidence_mismatch', 'key_unreadable'],
@@ -164,7 +164,7 @@ export async function waitForStudioRequest(options: WaitOptions): Promise<Answer
 export interface RequestHolder<Body> {
   request?: Body;
   failedRequest?: Body;
-  /** The wait was stopped while the cloud didn't know the request. */
+  /** True if the wait was stopped while the cloud didn't know the request. */
   resubmit?: boolean;
 }
 
@@ -188,7 +188,7 @@ export interface DurableOptions<Body extends { requestId: string }, Result> {
   accept(answer: Answer): Result;
   /** Makes a result from a refusal that contains usable parts, and undefined from any other. May throw like `accept`. */
   acceptPart?(error: unknown): Result | undefined;
-  /** True if this error of `accept` ends the request at once. Otherwise it ends when a later run gets the error again. */
+  /** True if this error of `accept` ends the request immediately. Otherwise it ends when a later run gets the error again. */
   refusedForGood?(error: unknown): boolean;
   onProgress?(progress: RequestProgress): void;
   onWaiting?(error: unknown): void;

@@ -86,7 +86,7 @@ export interface ImageGenerationJob {
 }
 
 export const newImageJobId = (): string => crypto.randomUUID();
-/** For a day the cloud surely knows every order that it has taken. Later it may have forgotten one that was paid. */
+/** True if the order is less than a day old. Until then the cloud knows every order; later it may have forgotten a paid one. */
 export const isSurelyKnown = (orderedAt = 0): boolean => Date.now() - orderedAt < KNOWN_MS;
 export const hasEnded = ({ status }: ImageGenerationJob): boolean => status === 'completed' || status === 'failed';
 export const jobImagePath = (jobId: string, index: number): string => resourcePath({ kind: 'jobImage', id: jobId, index });

@@ -17,7 +17,7 @@ test.each([
   ['a conflict', new Failure('conflict', { status: 409 }), true],
   ['a lost connection', new TypeError('Failed to fetch'), true],
 ])(
-  'an operation is written before it is sent and stays open only without a definite answer: %s',
+  'an operation is stored before it is sent, and is kept only if there is no definite answer: %s',
   async (_name, failure, staysOpen) => {
     const journal = slotOf();
     let written: Payment | null = null;
@@ -31,7 +31,7 @@ test.each([
   },
 );
 
-test('an open operation is neither replaced nor removed by another', async () => {
+test('an unfinished operation is neither replaced nor removed by another', async () => {
   const journal = slotOf();
   const send = vi.fn();
   journal.write({ id: 'a' });

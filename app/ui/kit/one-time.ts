@@ -16,9 +16,9 @@ export function operationId(): string {
   return hex.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
 }
 
-/** Stores one open operation. */
+/** Stores one open operation, which is an operation without a definite answer. */
 export interface Journal<Operation> {
-  /** Fails when the operation can't be kept or another one is open; nothing may be sent then. */
+  /** Fails if the operation can't be stored, or if another one is open. Then don't send anything. */
   write(operation: Operation): void | Promise<void>;
   /** Removes this operation, but never another one that a second window has written in its place. */
   clear(operation: Operation): void | Promise<void>;

@@ -60,7 +60,7 @@ export const messageInReply = (reply: unknown): string => {
 /** The browser's names for a network failure, a time-out, and a reply that isn't JSON or breaks off. */
 const BROKEN_CONNECTION = ['TypeError', 'TimeoutError', 'SyntaxError'];
 
-/** The browser's own words for a broken connection are not meant for a user. */
+/** Replaces the browser's own error for a broken connection by one whose text is meant for the user. */
 export const withUserMessage = (error: unknown): unknown =>
   BROKEN_CONNECTION.includes((error as Partial<Error> | undefined)?.name ?? '')
     ? new Failure('连接中断，请重试', { cause: error })
@@ -137,7 +137,7 @@ function read<T>(response: Response, pieces: string[], options: RequestOptions):
   );
 }
 
-/** Fails with a `RequestFailure` when answered, with the caller's own reason when cancelled, else with the network's error. */
+/** Throws a `RequestFailure` if the server refuses, the caller's own reason after a cancellation, or the network's error. */
 export async function request<T = Record<string, unknown>>(path: string, options: RequestOptions = {}): Promise<T> {
   try {
     return await once<T>(path, options);

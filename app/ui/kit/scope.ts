@@ -8,7 +8,7 @@ type ScopePart = () => unknown;
 export interface Scope {
   /** True while everything is as it was when the work began. */
   current(): boolean;
-  /** Throws the message when it is not. */
+  /** Throws an error with this message if something has changed. */
   guard(message: string): void;
 }
 

@@ -1,5 +1,5 @@
 // The dialog in which a page asks the user: confirmations, notices and short names. Only one question is open at a time. A second
-// one doesn't wait but gets "no" as its answer at once, so that it never gets a click that was meant for the first.
+// one doesn't wait. It is answered with "no" immediately, so that it never gets a click that was meant for the first.
 import { render, type VNode } from 'preact';
 import { publish } from './publish.ts';
 import { notice } from '../../rules/notice.ts';

@@ -1,4 +1,4 @@
-/** Lets other waiting work run first. Not a timer: after a few timers in a row, the browser makes each one wait 4 ms. */
+/** Lets other waiting work run first. Uses no timer, because the browser delays each one by 4 ms after a few in a row. */
 export const nextTurn = (): Promise<void> =>
   new Promise(resolve => {
     const { port1, port2 } = new MessageChannel();

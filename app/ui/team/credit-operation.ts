@@ -1,5 +1,5 @@
-// Moves balance between the team and an employee. Only one operation is open at a time. It keeps its id and stays open until the
-// cloud has confirmed it or has certainly not applied it.
+// Moves credits between the team and an employee, one operation at a time. An operation keeps its id, and no other can begin
+// until the cloud has confirmed it or has certainly not applied it.
 import { Failure } from '../../rules/failure.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';
 import { operationSlot, sendOnce } from '../kit/one-time.ts';

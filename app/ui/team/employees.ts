@@ -55,7 +55,7 @@ export class Employees {
     this.#polling = false;
   }
 
-  /** Shows an operation that an earlier page left open. It isn't sent without a click. */
+  /** Shows an unfinished operation of an earlier page. It isn't sent without a click. */
   recoverPending(owner: string): void {
     this.pending ??= pendingSlot(owner).read();
   }

@@ -4,7 +4,7 @@ import { messageInReply, type RequestOptions, request as requestJson, withUserMe
 
 export interface Profile {
   username: string;
-  /** Whose team it is. */
+  /** The username of the team's owner. */
   owner: string;
   role: string;
   primaryAdmin?: boolean;

@@ -25,7 +25,7 @@ import { init, startFailed } from './start.ts';
 import { followServerTaskHistory } from './tasks/history-sync.ts';
 import { installVersions } from './versions/index.ts';
 
-/** Links of older versions named a batch and its project; they lead to the composer of whatever project is open. */
+/** Older versions made links to a batch and its project. Such a link now opens the composer of the current project. */
 function leaveAutomationAddress(): void {
   const url = new URL(location.href);
   if (!url.searchParams.has('automation')) return;

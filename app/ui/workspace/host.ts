@@ -1,6 +1,6 @@
 /**
- * The workspace host: the window's one top-level page. It keeps a frame for every page the user has opened and never unloads one
- * by switching, owns the window's address and history, and ends the account's session in all pages at once.
+ * The workspace host: the window's one top-level page. It keeps a frame for every page that the user has opened, even while
+ * another page is shown. It owns the window's address and history, and ends the account's session in all pages together.
  * The pages' side is kit/page/frame-client.ts.
  */
 import { TITLE_ENDINGS } from '../../rules/brand.ts';
@@ -29,7 +29,7 @@ interface HostElements {
 interface NavigateOptions {
   /** Replaces the current entry of the window's history. */
   replace?: boolean;
-  /** A step in the history: the address is taken as it is. */
+  /** True for a step in the history: the address is then used as it is. */
   restore?: boolean;
   /** Makes the frame without showing it. */
   preload?: boolean;
@@ -233,7 +233,7 @@ export function startHost(elements: HostElements): void {
     }
   }
 
-  /** Shows a task's video over the workspace; false for every other address. */
+  /** Shows a task's video over the workspace. Returns false for every other address. */
   function openPreview(address: string): boolean {
     if (!URL.canParse(address, root)) return false;
     const url = new URL(address, root);

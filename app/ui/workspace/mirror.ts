@@ -1,6 +1,6 @@
 /**
  * What the rail needs to know about the shown page: whether it is a sign-in screen, which project it works in, and whether the
- * account may manage. Everything is read again from that page's document each time, so it never comes from another page.
+ * account is an administrator. Everything is read again from that page's document each time, so it never comes from another page.
  */
 import { onPageEvent } from '../../rules/events.ts';
 import { isProjectPage } from '../../rules/routes.ts';
@@ -67,7 +67,7 @@ export function isSignInScreen(): boolean | null {
   return body.classList.contains('auth-locked');
 }
 
-/** Whether the account may manage. The video page's own button shows it at once; without that page, the account's record does. */
+/** Tells whether the account is an administrator: from the video page's button, or from the account's record if there is none. */
 export function createAdministration(changed: () => void) {
   let source: HTMLElement | null = null;
   let sessionAdmin = false;

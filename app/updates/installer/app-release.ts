@@ -44,7 +44,7 @@ export function normalizeAppRelease(value: unknown, { requireIntegrity = false }
   return release;
 }
 
-/** What the signature of a release covers. Notes, the size to show and deltas may change without a new one. */
+/** Returns the bytes that are signed. Notes, deltas and the size to show aren't included, so they may change later. */
 export function signingBytes(
   value: unknown,
   issuedAt: unknown = (value as Partial<AppRelease> | null)?.signature?.issuedAt,
@@ -62,7 +62,7 @@ export function verifyAppSignature(value: unknown, publicKey: string): VerifiedR
   return { ...release, signature };
 }
 
-/** Even a signed address is accepted only if it is one of the usual places of exactly this installer. */
+/** Returns the installer's address. Throws unless it is one of the usual places of exactly this installer, even if signed. */
 export function packageUrl(release: InstallerRelease, origin: string): URL {
   const path = packagePath(release);
   const places = [origin, DOWNLOAD_SITE, DOWNLOAD_CDN].map(place => place + path);

@@ -112,7 +112,7 @@ it('fetches the installer again if its bytes have changed', async () => {
 });
 
 const generation = new Request(`${ORIGIN}/api/derodo/v1/videos/?a=1`, { method: 'POST' });
-it('stops generation for an urgent release at once, for a required one when its installer is there', async () => {
+it('stops generation immediately for an urgent release, and for a required one when its installer is ready', async () => {
   for (const [updateMode, meanwhile] of [
     ['optional', false],
     ['required', false],

@@ -31,7 +31,7 @@ const FIRST_CHECK_MS = 15_000;
 const CHECK_EVERY_MS = 30 * 60_000;
 const MANUAL_PATH = /^\/releases\/[\d.]+\/[0-9a-f]{64}\/DaveduAI-Setup-[\d.]+-x64\.exe$/;
 
-/** What the pages are told. */
+/** The state of the updates, as it is sent to the pages. */
 export interface AppUpdateInfo extends TransferProgress {
   enabled: boolean;
   supportsDiscardRestart: true;
@@ -39,7 +39,7 @@ export interface AppUpdateInfo extends TransferProgress {
   release: AppRelease | null;
   totalBytes: number;
   error: string;
-  /** An earlier installation failed. */
+  /** Says that an earlier installation failed. Empty if none did. */
   installError: string;
   /** A newer version that can be fetched with the browser, whether or not it is accepted here. */
   manualDownloadUrl: string;
@@ -306,7 +306,7 @@ export class AppUpdates implements TransferProgress {
     await this.becomeReady(release);
   }
 
-  /** Whether a paid request must wait for an update. */
+  /** Returns true if a paid request must wait until an update is installed. */
   blocksGeneration(request: Request): boolean {
     const { release } = this;
     if (!release || urlOf(request).origin !== this.options.origin || !inClass(request, 'updateBlocked')) return false;
@@ -322,7 +322,7 @@ export class AppUpdates implements TransferProgress {
     });
   }
 
-  /** Ends the program to install what is ready. Returns only when that fails; the program is then as usable as before. */
+  /** Ends the program to install the update that is ready. If that fails, the program keeps running and the call throws. */
   restart({ discardUnsaved = false } = {}): Promise<AppUpdateInfo> {
     this.restarting ??= this.runRestart(discardUnsaved === true).finally(() => {
       this.restarting = undefined;

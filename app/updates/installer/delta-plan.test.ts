@@ -29,7 +29,7 @@ function ranges(count: number) {
   return Array.from({ length: count }, (_, at) => fetched(at, 1));
 }
 
-it('accepts a delta for its own installer only, and when it saves more than a fifth', () => {
+it('accepts a delta only for its own installer, and only if it saves more than a fifth', () => {
   const saving = (downloadBytes: number, bytes: number) =>
     deltaOf(base, release, [copy(0, 1000)], { downloadBytes, bytes }).delta;
   const good = saving(699, 100);

@@ -33,14 +33,14 @@ interface Case {
 }
 
 it.each<[string, Case]>([
-  ['fetches the file at once', { asked: ['whole'] }],
+  ['fetches the file with one request', { asked: ['whole'] }],
   ['continues where an earlier try has stopped', { part: part(10), asked: ['bytes=10-'] }],
   ['continues after a cut', { faults: [() => brokenReply(installer, 400)], asked: ['whole', 'bytes=400-'] }],
   ['continues after silence', { faults: [() => brokenReply(installer, 400, { silent: true })], asked: ['whole', 'bytes=400-'] }],
   ['begins again without range support', { part: part(10), faults: [() => fileReply(installer, null)], asked: ['bytes=10-'] }],
   ['takes a finished file as it is', { part: installer, asked: [] }],
-  ['begins again after a finished file of other bytes', { part: randomBytes(1000), asked: ['whole'] }],
-  ['begins again after a file that is too large', { part: randomBytes(1001), asked: ['whole'] }],
+  ['begins again if a finished file has other bytes', { part: randomBytes(1000), asked: ['whole'] }],
+  ['begins again if the file is too large', { part: randomBytes(1001), asked: ['whole'] }],
   ['follows one redirect', { faults: [moved(DOWNLOAD_CDN)], asked: ['whole', 'whole'] }],
   [
     'follows no second redirect',
@@ -109,7 +109,7 @@ it('keeps some disk space free, and removes the files of other releases', async 
   expect((await finish(updates.check())).status).toBe('ready');
 });
 
-it('keeps an installer that the disk has no room to start, and does not block paid requests', async () => {
+it('keeps an installer when the disk has no room to start it, and does not block paid requests', async () => {
   const copy = `install-${'a'.repeat(36)}.exe`;
   const full = Object.assign(new Error('ENOSPC: no space left on device, copyfile'), { code: 'ENOSPC' });
   server.publish(releaseOf(installer, '1.3.0', { updateMode: 'required' }), installer);

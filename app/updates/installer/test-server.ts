@@ -1,4 +1,4 @@
-/** A small release server for tests, and a service that reads from it. Waits pass at once; the disk is real. */
+/** A small release server for tests, and a service that reads from it. Waiting times pass quickly, and the disk is real. */
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -85,7 +85,7 @@ export function fileReply(file: Uint8Array, range: string | null): Response {
   return new Response(part, { status: 206, headers });
 }
 
-/** Breaks off after the first bytes, or says nothing more when `silent`. */
+/** Returns a reply that fails after the first bytes. With `silent`, it only stops sending. */
 export function brokenReply(file: Uint8Array, bytes: number, { silent = false } = {}): Response {
   let sent = false;
   const body = new ReadableStream<Uint8Array>({

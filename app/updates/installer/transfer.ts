@@ -55,7 +55,7 @@ export async function hasRoomFor(bytes: number, { cache }: Pick<Transfer, 'cache
   return bavail * bsize >= bytes + program.size + SPARE_BYTES;
 }
 
-/** The last allowed redirect. The download service counts each one as a whole installer, so all ranges of a delta share one. */
+/** The last allowed redirect. All ranges of a delta share it, because the service counts each redirect as a whole installer. */
 export interface SharedRedirect {
   target?: URL;
   expires: number;
@@ -90,7 +90,7 @@ export async function packageResponse(
 
 /** Compressed replies are refused, because the length and the hash of the uncompressed bytes are signed. */
 export const isCompressed = ({ headers }: Response) => (headers.get('content-encoding') ?? 'identity') !== 'identity';
-/** Whether the reply announces another length than this. */
+/** Returns true if the reply announces a length other than `bytes`. */
 export const hasOtherLength = ({ headers }: Response, bytes: number) =>
   headers.has('content-length') && headers.get('content-length') !== String(bytes);
 

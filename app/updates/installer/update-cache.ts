@@ -92,7 +92,7 @@ export class UpdateCache {
     await this.verify(release, { signal });
   }
 
-  /** Removes the installers of other releases. What belongs to an installation under way stays. */
+  /** Removes the installers of other releases. The files of a running installation stay. */
   async clean(release: InstallerRelease, base: InstallerRelease | null): Promise<void> {
     const kept = [this.file(release.sha256), this.file(release.sha256, true), base && this.file(base.sha256)];
     const old = (await readdir(this.directory))

@@ -4,7 +4,7 @@ import { Failure } from '../../rules/failure.ts';
 export class UpdateFailure extends Failure {
   constructor(
     readonly updateMessage: string,
-    /** The bytes that were fetched so far can't be used. */
+    /** True if the bytes that were fetched so far can't be used. */
     readonly reset: boolean,
     code?: string,
   ) {

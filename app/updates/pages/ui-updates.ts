@@ -169,7 +169,7 @@ export class UiUpdates {
     return folder;
   }
 
-  /** Chooses the pages of this start. */
+  /** Chooses the pages that the program uses from this start on. */
   async init(): Promise<string> {
     await this.loadBundledManifest();
     const stored = stateOf(await readIfIntact<unknown>(join(this.directory, 'state.json'), null));

@@ -54,7 +54,7 @@ const windows: InstallSystem = {
 /** Other systems have no installers yet; tests use a stand-in. */
 const others: InstallSystem = {
   runs: async (pid, executable) => (await programOf(pid)) === executable,
-  // An ended process may keep its number until somebody asks for its exit code, but it runs no program any more.
+  // The system may keep the number of an ended process until its exit code is read, but the process runs no program any more.
   hasEnded: async pid => (await programOf(pid)) === '',
   async install(installer, installDirectory) {
     await chmod(installer, 0o700);

@@ -79,17 +79,17 @@ it('installs what the program allowed as its last act, and starts the new versio
 });
 
 it.each<[string, Course['meanwhile']]>([
-  ['an end without an order', undefined],
-  ['the order of another hand-off', base => writeFile(`${base}.commit`, 'cd'.repeat(24))],
-  ['a revoked order', async base => Promise.all([commit(base), writeFile(`${base}.cancel`, TOKEN)])],
-])('does not install after %s', async (_what, meanwhile) => {
+  ['the program ended without allowing it', undefined],
+  ['another hand-off was allowed', base => writeFile(`${base}.commit`, 'cd'.repeat(24))],
+  ['the permission was withdrawn', async base => Promise.all([commit(base), writeFile(`${base}.cancel`, TOKEN)])],
+])('does not install if %s', async (_what, meanwhile) => {
   expect(await install({ meanwhile })).toEqual({ code: 0, calls: [], result: null });
 });
 
 it.each<[string, object]>([
   ['an installer of another size', { bytes: 1 }],
   ['an installer from elsewhere', { installer: `/elsewhere/${SHA256}.exe` }],
-  ['another program that waits', { parentPid: 8 }],
+  ['a job that names another running program', { parentPid: 8 }],
   ['a folder whose name would end the command line', { installDirectory: '/a"b', executable: '/a"b/DaveduAI.exe' }],
 ])('refuses %s while the program still runs', async (_what, job) => {
   expect(await install({ job, meanwhile: commit })).toEqual({ code: 1, calls: [], result: failed });

@@ -29,7 +29,7 @@ const order = (kind: 'app' | 'pages') => ({
   discardUnsaved: false,
 });
 
-it('keeps the order once nothing can stop the end of the program', async () => {
+it('does not withdraw the restart once nothing can stop the end of the program', async () => {
   for (const [kind, before] of [
     ['app', 'commit'],
     ['pages', 'relaunch'],
@@ -44,7 +44,7 @@ it('keeps the order once nothing can stop the end of the program', async () => {
   }
 });
 
-it('withdraws the order when a window stays open, and when work could not be saved', async () => {
+it('withdraws the restart when a window stays open, and when work could not be saved', async () => {
   const standing = setUp({ windowStands: true });
   await expect(standing.restart(order('pages'))).rejects.toThrow('软件尚未退出，请关闭其他编辑窗口后重试更新。');
   expect(standing.calls).toEqual(['relaunch', 'quit', 'withdraw', 'release']);

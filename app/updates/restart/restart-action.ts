@@ -31,7 +31,7 @@ export function createRestartAction(options: RestartActionOptions): (order: Rest
       await app.quit();
       await pause(options.survivedMs ?? 1500);
       const window = getWindow();
-      // Without a window nothing can stop the end. Keep the order, or the program would end and not start again.
+      // Without a window, nothing can stop the program from ending. If the restart were withdrawn now, it wouldn't start again.
       if (!window || window.isDestroyed()) return await new Promise<never>(() => {});
       throw new Failure('软件尚未退出，请关闭其他编辑窗口后重试更新。');
     } catch (error) {

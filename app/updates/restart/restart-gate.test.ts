@@ -110,7 +110,7 @@ it.each<[string, string, (state: State) => void]>([
       setTimeout(() => Object.assign(state, { busy: '', failures: 1 }), 70);
     },
   ],
-  ['a transfer stays open', '仍有任务或文件正在保存，请完成后再点“重启更新”。', state => (state.busy = 'jianying')],
+  ['a transfer does not end', '仍有任务或文件正在保存，请完成后再点“重启更新”。', state => (state.busy = 'jianying')],
 ])('stays usable when %s', async (_what, message, arrange) => {
   const all = setUp();
   arrange(all.state);

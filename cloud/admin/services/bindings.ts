@@ -1,11 +1,11 @@
-// Copies what a video model takes from its provider and from the upscale service into the model, where the users' paths read
-// it. A change of any of the three renews the copies in the same step.
+// Each video model has copies of some settings of its provider and of the upscale service, because users' requests read only the
+// model. Every change of a provider, of the upscale service or of a model updates these copies in the same step.
 import type { ProviderOptions } from '../../../app/rules/video-models.ts';
 import type { Json } from '../../core/http.ts';
 import type { Cloud } from '../../index.ts';
 import type { KeptKey } from './upstreams.ts';
 
-/** The time during which a key was the provider's. */
+/** A key, and the time during which the provider used it. */
 export interface KeyPeriod extends KeptKey {
   startedAt: number;
   endedAt?: number;

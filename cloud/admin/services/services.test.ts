@@ -17,7 +17,7 @@ const put = (path: string, body: object) => operator.send('PUT', `/api/admin/${p
 const read = async (path: string) => (await operator.get(`/api/admin/${path}`)).body;
 const onSale = async () => (await demo.get('/api/derodo/pricing')).body.data.map((model: { id: string }) => model.id);
 
-test('no path answers a user', async () => {
+test('every path refuses an ordinary user', async () => {
   for (const { method, path } of adminServiceRoutes(cloud.inside))
     expect([path, (await demo.send(method, path.replace(/\{\w+\}/g, '1'))).status]).toEqual([path, 403]);
 });

@@ -8,7 +8,7 @@ import { clausesOf, distinct, linesOf, narrationOf, sentencesOf, spokenLine } fr
 interface ExtractionOrder {
   text: string;
   kinds: readonly AssetKind[];
-  /** Only what occurs more than once. */
+  /** True if only what occurs more than once is wanted. */
   keyOnly: boolean;
   known: readonly { kind: AssetKind; name: string }[];
   /** The words of the style, when a visual design is wanted. */

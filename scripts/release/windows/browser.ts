@@ -1,4 +1,4 @@
-/** The browser that a program under Wine takes for its own. It runs on this machine, because no browser runs under Wine. */
+/** Gives a program under Wine a browser. It runs on this machine, because no browser runs under Wine. */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { copyFile, mkdir, writeFile } from 'node:fs/promises';

@@ -55,7 +55,7 @@ const failuresOf = (report: Report) =>
     return failed.map(({ fullName, failureMessages }) => ({ file, test: fullName, message: failureMessages.join('\n') }));
   });
 
-/** Prints the result. True if everything passes that can pass under Wine. */
+/** Prints the result. Returns true if every test passes that can pass under Wine. */
 export async function checkUnits(wine: Wine): Promise<boolean> {
   const project = await copyProject();
   const report = await runTests(wine, project, []);
@@ -63,7 +63,7 @@ export async function checkUnits(wine: Wine): Promise<boolean> {
     WINE_FAULTS.find(([, sign]) => sign.test(test) || sign.test(message))?.[0];
   const first = failuresOf(report);
   const unexpected = first.filter(failure => !wineFaultOf(failure));
-  // Run the failed files again: while all tests run at once, some only take too long.
+  // Run the failed files again, because some tests only take too long while all tests run at the same time.
   const again = unexpected.length
     ? failuresOf(await runTests(wine, project, [...new Set(unexpected.map(({ file }) => file))]))
     : [];

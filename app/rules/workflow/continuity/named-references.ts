@@ -34,8 +34,8 @@ const readablePictures = (library: readonly Picture[], projectId: string) =>
   projectPictures(library, projectId).filter(picture => picture.dataUrl);
 
 /**
- * Both texts must be normalised. A name of one character counts only with delimiters on both sides, a Latin name only as a whole
- * word.
+ * Whether the text contains the name. Both must be normalised. A name of one character counts only with delimiters on both sides,
+ * and a Latin name only as a whole word.
  */
 export function mentions(text: string, name: string): boolean {
   if (name.length < 2) return new RegExp(`(?:^|[\\s@，,、:：])${escapeRegExp(name)}(?:$|[\\s，,、:：。])`).test(text);

@@ -54,7 +54,8 @@ const LOOKBACK_CHARACTERS = 20;
 const spaces = (count: number) => ' '.repeat(count);
 
 /**
- * A quotation mark that is never closed is an ordinary character. To stay fast, the missing closing mark is looked for only once.
+ * Replaces every quoted part of the text. A quotation mark that is never closed is an ordinary character. To stay fast, the
+ * missing closing mark is looked for only once.
  */
 function replaceQuoted(text: string, replace: (span: string) => string): string {
   const unclosed = new Set<string>();

@@ -32,7 +32,7 @@ export interface AssetVersionBinding extends NamedAsset {
   versionId: string;
   versionName: string;
   referenceId: string;
-  /** The pictures of all its versions. */
+  /** The pictures of all versions of the main asset. */
   groupReferenceIds: string[];
 }
 
@@ -119,7 +119,7 @@ export function assetOfKey(key: string): NamedAsset {
   return { kind, name: name.join(':') };
 }
 
-/** Whether `asset` is `known` under its name or one of its aliases. */
+/** Whether both are the same asset: the name of `asset` is the name or an alias of `known`. */
 export const isSameAsset = (known: NamedAsset, asset: NamedAsset): boolean =>
   known.kind === asset.kind && identityNames(known).includes(identityName(asset.name));
 

@@ -1,4 +1,5 @@
-// Has the cloud make one real picture with the saved settings. It may cost money, so it has no time limit and is never repeated.
+// Asks the cloud for one real picture, made with the saved settings. It may cost money, so the request has no time limit and is
+// never repeated.
 import { Failure } from '../../../rules/failure.ts';
 import { messageInReply, request, RequestFailure } from '../../kit/request.ts';
 

@@ -56,7 +56,10 @@ export function openPlatformDialog(monitor: BalanceMonitor, entry?: BalanceMonit
     if (form.adapter === 'kontony') Object.assign(form, KONTONY, { name: form.name || 'Kontony', origin });
   }
 
-  /** Asks for the credential again if the address has a new origin: the cloud would send the stored one there. */
+  /**
+   * Returns the request's body. Throws if the address has a new origin but the credential wasn't entered again, because the cloud
+   * would send the stored credential there.
+   */
   function bodyOf() {
     const usesStored = entry?.configured && !form.credential.trim() && !form.clearCredential;
     if (usesStored && changesOrigin(entry.origin, form.origin)) throw new Failure(CREDENTIAL_NEEDED_AGAIN);

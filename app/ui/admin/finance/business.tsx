@@ -1,4 +1,4 @@
-// The tab with income, costs and profit, and with the balance that a yuan buys.
+// The tab with income, costs and profit, and with the number of credits that a user gets for one yuan.
 import './finance.css';
 import type { VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';

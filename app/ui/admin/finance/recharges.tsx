@@ -12,7 +12,7 @@ export interface RechargeAuditEntry extends NamesAccount {
   created_at?: string;
   actor?: string;
   cash: number | null;
-  /** Balance for one yuan, at that moment. */
+  /** The number of credits for one yuan at the time of the recharge. */
   rate: number | null;
   amount: number;
   note?: string;

@@ -68,6 +68,6 @@ export interface LedgerEntry {
   /** Yuan paid. */
   cash?: number | null;
   note?: string;
-  /** Absent for what the service booked itself. */
+  /** Who made the entry. Absent if the service made it automatically. */
   actor?: string;
 }

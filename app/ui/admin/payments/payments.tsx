@@ -293,7 +293,10 @@ export function createPaymentsTab(page: Page, request: PaymentRequest = requestC
     );
   }
 
-  /** Unsaved edits keep the settings they began with: their id shows the cloud if another operator has saved since. */
+  /**
+   * Unsaved edits are kept, together with the id of the settings that they are based on. By this id the cloud notices if another
+   * operator has saved since.
+   */
   function forget(): void {
     orders.forget();
     form.merchantKey = '';

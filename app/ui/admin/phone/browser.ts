@@ -60,7 +60,7 @@ export class BrowserJournal implements BalanceJournal {
     return this.change(operation, '余额记录已变化，请刷新核对', tx => tx.delete('pending', operation.actor));
   }
 
-  /** Checks and changes the record in one transaction: an administrator has only one open operation, even with two tabs. */
+  /** Checks and changes the record in one transaction: an administrator has only one unfinished operation, even with two tabs. */
   private change(operation: PendingBalanceOperation, refusal: string, work: (tx: Tx<Rows>) => Promise<unknown>): Promise<void> {
     return this.run('readwrite', '无法保存余额核对记录，尚未确认提交。请保留网站数据', async tx => {
       const open = await entryOf(tx, operation.actor);

@@ -31,7 +31,7 @@ test.each([
   [500, { ok: false }, true],
   [400, {}, true],
   [200, { ok: true, credits: 1, change: 4 }, true],
-])('status %i with %o leaves the operation open: %s', async (status, body, open) => {
+])('after status %i with %o, the operation is unfinished: %s', async (status, body, open) => {
   const { client, prepare } = await signedIn(({ text }) => ({
     status,
     text: JSON.stringify({ id: JSON.parse(text).id, ...body }),
@@ -49,7 +49,7 @@ test('a damaged journal signs the administrator out', async () => {
   expect(client.user).toBeNull();
 });
 
-test('if two tabs begin an operation at once, only one is recorded, and the other tab cannot clear it', async () => {
+test('if two tabs begin an operation at the same time, only one is recorded, and the other tab cannot clear it', async () => {
   const { prepare } = await signedIn();
   const [first, second] = [prepare(), prepare()];
   const writes = await Promise.allSettled([new BrowserJournal().write(first), new BrowserJournal().write(second)]);

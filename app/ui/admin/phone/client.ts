@@ -28,9 +28,9 @@ export interface Transport {
   setOwner(username: string): void;
 }
 
-/** One open operation for each administrator. */
+/** Stores the unfinished operation of each administrator. There is at most one. */
 export interface BalanceJournal extends Journal<PendingBalanceOperation> {
-  /** Returns null if the administrator has no open operation. */
+  /** Returns null if the administrator has no unfinished operation. */
   read(actor: string): Promise<unknown>;
 }
 
@@ -39,7 +39,7 @@ export class ApiError extends Failure {
   constructor(
     message: string,
     status = 0,
-    /** The cloud's refusal means that nothing has been carried out. */
+    /** True if the refusal means that nothing has been carried out. */
     readonly definitive = false,
   ) {
     super(message, { status });

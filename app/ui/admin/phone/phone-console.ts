@@ -41,11 +41,11 @@ export class PhoneConsole {
   notice: { text: string; failed?: boolean } = { text: '' };
   query = FIRST_QUERY;
   listing: Listing | null = null;
-  /** The open dialogs, each with the way to draw it again. */
+  /** The open dialogs, each with the function that draws it again. */
   readonly dialogs = new Map<OpenDialog, () => void>();
 
   constructor(
-    /** Only the offline demonstration can be entered. */
+    /** True if only the offline demonstration can be used. */
     readonly preview: boolean,
     private readonly draw: () => void,
   ) {

@@ -29,7 +29,7 @@ export function createVideoModels(data: ConsoleData, changed: () => void) {
   /** When the request for these models began, or 0 before the first one. */
   let taskModelsLoadedAt = 0;
   let reading = false;
-  /** This cloud's summary leaves out models without tasks, so the whole list is read instead. */
+  /** True if this cloud's summary leaves out models without tasks. Then the whole list is read instead. */
   let taskModelsLegacy = false;
   let hint = '';
 

@@ -109,7 +109,7 @@ export function playTaskVideo(video: HTMLVideoElement, { url, expiresAt, signal,
   async function probeAndLoad(reason: Reason): Promise<void> {
     const notReadyBefore = counts.notReady;
     if (!(await probeUntilServed())) return;
-    // Only if the video was ready: otherwise the player has tried to decode the cloud's "not ready" reply.
+    // Make a copy only if the video was ready. Otherwise, the player has tried to decode the cloud's "not ready" reply.
     if (reason === 'decode' && counts.notReady === notReadyBefore) return playCompatibleCopy();
     if (reason === 'network') {
       counts.reloads += 1;

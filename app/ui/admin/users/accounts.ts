@@ -16,7 +16,7 @@ export function adminAccountName(user: Partial<UserAccount>): string {
   return customer ? `${name} · ${site || '子站客户'}` : name;
 }
 
-/** Also works for an account that isn't in the list. */
+/** Returns the account's name, even if the account isn't in the list. */
 export const nameIn = (data: ConsoleData, username: string): string => adminAccountName(data.user(username) ?? { username });
 
 export const STATUS_LABELS = { active: '正常', blocked: '已拉黑', pending: '历史未审核（非停用）', unknown: '未知' };
@@ -32,7 +32,7 @@ function accountType(user: UserAccount): string {
   return user.role === 'user' && user.agentUsername ? 'employee' : (user.role ?? '');
 }
 
-/** For a studio, the balance of its team's wallet. */
+/** Returns the account's balance. For a studio, this is the balance of its team's wallet. */
 export const balanceOf = (user: UserAccount): number | undefined => (user.role === 'studio' ? user.agentBalance : user.credits);
 
 export const hasApiAccess = (user: UserAccount): boolean => user.apiAccessEnabled === true || user.apiAccessEnabled === 1;

@@ -13,8 +13,8 @@ export interface Jobs {
   state(node: CanvasNode): CanvasJob | undefined;
   isGenerating(node: CanvasNode): boolean;
   /**
-   * True while a restart has to wait. A video delays it until the video is finished or the cloud doesn't know it; a picture or an
-   * upscale delays it while it is being followed.
+   * True while a restart has to wait for a job: for a video until it is finished or known to be lost, for a picture or an upscale
+   * as long as the page follows it.
    */
   holdsUpRestart(): boolean;
 }

@@ -54,7 +54,7 @@ export class CardBoxes {
 
   isShown = (id: string): boolean => this.cards.get(id)?.isAway === false;
 
-  /** Cards outside the area are neither painted nor moved. They keep their layout, so that their heights stay known. */
+  /** Hides the cards outside the area and stops moving them. They keep their layout, so that their heights stay known. */
   showWithin(area: Box, nodes: readonly CanvasNode[]): void {
     this.area = area;
     this.place(nodes);

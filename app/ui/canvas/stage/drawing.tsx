@@ -24,7 +24,7 @@ interface DrawingParts {
 
 export interface Drawing {
   render(): void;
-  /** To be called after cards have changed their size. */
+  /** Call this after cards have changed their size. */
   drawEdges(): void;
   drawPendingLink(pointer: Point): void;
   /** Prepares the cards for dragging. The returned function draws one step of the drag. */

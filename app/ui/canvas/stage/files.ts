@@ -14,7 +14,7 @@ export function pickFiles(input: HTMLInputElement, chosen: (files: [File, ...Fil
   input.click();
 }
 
-/** Without a point the files go to the middle of the view. */
+/** Lets the user add media files to the board. Without a point, they go to the middle of the view. */
 export function chooseMedia({ editor, run }: InputHost, point?: Point): void {
   pickFiles(elements.mediaInput, files => run(() => editor.importMedia(files, point)), MEDIA_TYPES);
 }

@@ -35,7 +35,7 @@ export function installKeys({ store, editor, view, takesInput, run }: InputHost,
     const action = (event.ctrlKey || event.metaKey ? withControl : plain)[key];
     if (!action) return;
     event.preventDefault();
-    // The action may replace cards by copies, and a running gesture would go on moving the old ones.
+    // The action may replace cards by copies, and a running gesture would still move the old ones.
     if (key !== ' ') pointer.cancel();
     run(() => action(event.shiftKey));
   });

@@ -38,7 +38,7 @@ interface ViewParts {
   store: BoardStore;
   cards: CardBoxes;
   onMove(): void;
-  /** The viewport has another size. */
+  /** Called when the viewport's size has changed. */
   onResize(): void;
   onZoom(): void;
   onGrid(): void;

@@ -42,7 +42,7 @@ function SendButton({ assistant }: { assistant: WorkflowAssistant }): VNode {
     );
   }
   const [text, name] = busy ? ['处理中', '正在处理'] : doc.value.pending ? ['继续回复'] : ['发送', '发送消息'];
-  // While the image editor or an edit is open, its button is the primary one.
+  // While the image editor is open, or an earlier question is being edited, the button there is the primary one.
   const kind = images.editor || (doc.value.retry && !doc.value.pending) ? undefined : 'primary';
   return (
     <Button

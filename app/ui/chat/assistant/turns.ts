@@ -52,7 +52,7 @@ export async function waitForReply<T>(step: () => Promise<T>, signal: AbortSigna
   return result;
 }
 
-/** The conversation, with the message to be sent as its draft: the draft itself or, with `retry`, the open edit. */
+/** Returns the conversation with the message to send as its draft. With `retry`, this message is the open edit. */
 const messageState = (value: AssistantConversation, retry: boolean): AssistantConversation =>
   retry ? { ...value, draft: value.retry?.question, draftFiles: value.retry?.fileIds } : value;
 

@@ -34,7 +34,7 @@ describe('bounds', () => {
     expect([context.history.map(({ question }) => question), context.limits]).toEqual([['新'], ['较早对话', '剧本']]);
   });
 
-  it('drops turns before project material, and changes only a copy', () => {
+  it('drops turns first, then project material, and changes only a copy', () => {
     const context = { ...assistantContext({ history: [turn('问')] }), script: '"'.repeat(120_000) };
     const { text } = assistantInput(context, '问', { reasoningEffort: 'auto', summarize: 1 });
     expect(JSON.parse(text)).toMatchObject({

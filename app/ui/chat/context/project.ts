@@ -45,7 +45,7 @@ async function readLibrary(owner: string, projectId: string, query = '') {
 }
 
 /**
- * Call this once before `projectMaterial`. The library then copies records that only the cloud has to the disk, and restores
+ * Call this once before `projectMaterial`. The library then copies missing records from the cloud to the disk, and restores
  * missing files. That writes all records of the account, so later reads use the disk only.
  */
 export async function prepareMaterial(owner: string, projectId: string): Promise<void> {
@@ -78,7 +78,7 @@ export async function projectMaterial(owner: string, project: LocalProject): Pro
 export const workspaceProjectId = (owner: string): string =>
   storedRecord<ChatWorkspaceProject>(storedKeys.chatWorkspace(owner))?.id ?? '';
 
-/** The id of the account's hidden project. The lock makes sure that only one is created, even if several pages ask at once. */
+/** The id of the account's hidden project. The lock prevents that several pages create one at the same time. */
 export function prepareWorkspaceProject(owner: string, guard: () => void, signal: AbortSignal): Promise<string> {
   const check = () => {
     guard();

@@ -37,7 +37,7 @@ async function segmentsOf(owner: string, wav: Blob, seconds: number, requestId: 
   return (await request<{ segments?: Segment[] }>('/api/editing/transcribe', options)).segments ?? [];
 }
 
-/** Call it under the file's lock. */
+/** Transcribes the file's sound and stores the text. Call this only while holding the file's lock. */
 export async function transcribeFile(store: ChatFileStore, id: string, guard: () => void, onStart: () => void): Promise<void> {
   const record = await store.get(id);
   if (!record) throw new Failure('文件已移除');

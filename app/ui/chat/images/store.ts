@@ -52,7 +52,10 @@ export class ChatImageStore {
     return this.cache.load(imageAddress(url), signal => this.read(url, signal));
   }
 
-  /** Keeps the image after the cloud has deleted it: with `copy` in a project's folder, otherwise in this store. */
+  /**
+   * Makes sure that the image is still there after the cloud has deleted it. `copy` saves it into a project's folder; without
+   * `copy`, the image is saved in this store.
+   */
   async keep(url: string, copy?: () => Promise<unknown>): Promise<void> {
     if (await this.kept(url)) return;
     let image: Blob | undefined;

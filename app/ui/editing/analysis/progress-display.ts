@@ -1,4 +1,4 @@
-// How far the running analysis has come, over the whole project: one task for each clip, window and kind of analysis.
+// The progress of the analysis over the whole project. Each time window of a clip is one task for each kind of analysis.
 import { clock } from '../plan/clock.ts';
 import { type ProgressKind, type ProgressMeter, type ProgressTask, RozudovuEditProgress } from '../plan/progress.ts';
 import type { EditingSettings } from '../plan/settings.ts';

@@ -47,7 +47,7 @@ test.each([
   [{}, 'speech B@0', ['speech B@0']],
   [{ episodeMode: 'scene' }, 'speech B@0', ['speech B@0', 'vision B@0', 'vision B@30', 'vision C@0']],
 ])(
-  'with %j, a failed request (%s) does not stop the next clips, and the next attempt sends only that request again',
+  'with %j, a failed request (%s) does not stop the next clips; later, only it and those that depend on it are sent again',
   async (settings, failing, renewed) => {
     const clips = project(10, 40, 10);
     const first = await analyse(clips, settings, { failing });

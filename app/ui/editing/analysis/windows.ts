@@ -34,7 +34,7 @@ interface AnalysisRun {
 const AT_ONCE = { speech: 3, vision: 2 };
 const NO_RESULT = '服务没有返回有效数据。';
 
-/** After a failure no new window starts, but windows that are being analysed are finished, because they are paid for. */
+/** Analyses a clip's windows. After a failure no new window starts, but those already begun are finished: they are paid for. */
 async function runWindows(clip: EditClip, limit: number, job: MediaJob, worker: (window: AnalysisWindow) => Promise<void>) {
   const waiting = analysisWindows(clip.duration);
   const failures: unknown[] = [];

@@ -29,7 +29,7 @@ export function createCuts(
 ) {
   const { state, message, locked } = shell;
 
-  /** An action that can't be done throws an error, which is shown as the page's message. */
+  /** Wraps an action, so that an error that it throws is shown as the page's message. */
   const reporting =
     <Args extends unknown[]>(action: (...args: Args) => void) =>
     (...args: Args): void => {

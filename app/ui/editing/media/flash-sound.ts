@@ -50,7 +50,7 @@ function builtInSound(context: BaseAudioContext, seconds: number): AudioBuffer {
   return buffer;
 }
 
-/** A gain that starts at `level`, leads into the destination and ends with the job. */
+/** Creates a gain node with the volume `level` that is connected to `destination` and is released together with the job. */
 export function openGain(destination: AudioNode, level: number, job: MediaJob): GainNode {
   const gain = new GainNode(destination.context, { gain: level });
   gain.connect(destination);

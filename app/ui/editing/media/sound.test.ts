@@ -11,7 +11,7 @@ test.each([
   ['fades out with the project', {}, { remaining: 0.25 }, 0.25],
   ['fades out at its own end', { musicLoop: false, musicStart: 10 }, { elapsed: 49.5 }, 0.5],
   ['continues when it loops', { musicStart: 10 }, { elapsed: 70 }, 1],
-  ['has its full volume at once without a fade', { musicFade: 0 }, { elapsed: 0, remaining: 0 }, 1],
+  ['has its full volume immediately without a fade', { musicFade: 0 }, { elapsed: 0, remaining: 0 }, 1],
 ])('music %s', (_, settings, moment, level) => {
   const usual = { elapsed: 20, remaining: 100, musicDuration: 60, hasDialogue: false };
   expect(musicLevel(normalizeSettings({ musicVolume: 1, ...settings }), { ...usual, ...moment })).toBeCloseTo(level);

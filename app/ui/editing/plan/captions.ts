@@ -8,7 +8,7 @@ const readCues = (list: unknown, bound?: number): Cue[] =>
     .map(({ start, end, text }) => ({ start, end, text: readText(text, 10_000) }))
     .filter(cue => cue.text);
 
-/** Times count from the segment's start. */
+/** Returns the captions of a segment. Their times count from the segment's start. */
 export function captionsForSegment(
   clip: Pick<PlanClip, 'subtitles'> | undefined,
   segment: Pick<Segment, 'start' | 'end' | 'kind'>,

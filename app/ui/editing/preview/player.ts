@@ -92,7 +92,7 @@ export class PreviewPlayer {
     return this.timeline.kind === 'black' ? '项目闪黑转场' : (this.clip?.name ?? '尚未选择片段');
   }
 
-  /** For parts of the page that show the position. It changes on every frame, too often to redraw the whole page. */
+  /** Calls `listener` whenever the position changes. That is on every frame, too often to redraw the whole page. */
   onPosition(listener: () => void): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
@@ -136,7 +136,7 @@ export class PreviewPlayer {
     this.updateTimelinePosition();
   }
 
-  /** For sliders. Loads the next point only after the last one is shown; otherwise no picture would appear during a drag. */
+  /** Follows a slider. Loads the next point only after the last one is shown; otherwise no picture would appear during a drag. */
   dragTo(seconds: number): void {
     const { timeline } = this;
     const isOnItsWay = timeline.loading || this.draggedTo !== null;
@@ -468,7 +468,7 @@ export class PreviewPlayer {
       ? (this.previewSettings ?? host.settings())
       : { ...host.settings(), subtitles: false, watermark: '' };
     const { width, height } = renderGeometry(used, settings);
-    // Assigning a size clears and reallocates the canvas, also when it is the same.
+    // Assigning a size clears and reallocates the canvas, even if the size is the same.
     if (surface.width !== width) surface.width = width;
     if (surface.height !== height) surface.height = height;
     const segment = timeline.effects ? segments.find(({ id }) => id === timeline.segmentId) : undefined;

@@ -70,7 +70,7 @@ export function openRecorder(
   }
 }
 
-/** Runs `step` at once and on every display frame until the signal fires. A failing step ends the job. */
+/** Runs `step` immediately and on every display frame until the signal fires. A failing step ends the job. */
 export function everyFrame(job: MediaJob, until: AbortSignal, step: () => void): void {
   function next(): void {
     if (until.aborted) return;

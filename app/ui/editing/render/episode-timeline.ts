@@ -33,7 +33,7 @@ export interface EpisodeTimeline {
   duration: number;
 }
 
-/** Each character is introduced once in an episode. `introduced` holds those who have been. */
+/** Each character is introduced once in an episode. `introduced` holds the characters that were introduced earlier. */
 function introductionsOf({ clip, segment, timelineStart }: TimelineItem, introduced: Set<string>): Introduction[] {
   return [...(clip.analysis?.characters ?? [])].sort(byStart).flatMap(character => {
     const name = stringOf(character.name).trim();

@@ -294,7 +294,7 @@ async function renderEpisodeAttempt(order: Order, exportJob: MediaJob): Promise<
   }
 }
 
-/** Each new attempt records the episode from its start, with the next format that was not tried yet. */
+/** Records an episode. If an attempt fails, the next one starts from the beginning, with a format that was not tried yet. */
 export async function renderEpisode(
   episode: EpisodeToRender,
   clips: readonly SourceClip[],

@@ -53,7 +53,7 @@ export function renderGeometry(sources: readonly SourceInfo[], raw?: unknown): O
   return { width, height, frameRate, videoBitrate: Math.max(LEAST_BITRATE, forPicture, ...sources.map(bitrateOf)) };
 }
 
-/** The whole source is fitted first, then zoomed and shifted. What reaches past the canvas is cropped by it. */
+/** Returns where the source is drawn on the canvas: it is fitted first, then zoomed and shifted. The canvas crops the rest. */
 export function frameGeometry(
   sourceWidth: number,
   sourceHeight: number,

@@ -141,7 +141,7 @@ function paintPicture(context: Context, canvas: Size, picture: Picture, settings
   context.restore();
 }
 
-/** Without a picture the frame is a black flash, which carries only the watermark. */
+/** Paints one frame. Without a picture, the frame is a black flash with only the watermark. */
 export function paintFrame(
   context: Context,
   canvas: Size,
@@ -168,7 +168,7 @@ export function paintFrame(
   }
 }
 
-/** The caller gives the canvas the size of `renderGeometry` first. */
+/** Paints one frame of the preview. The canvas must already have the size that `renderGeometry` returns. */
 export function paintPreview(
   canvas: HTMLCanvasElement,
   video: HTMLVideoElement | null,

@@ -97,7 +97,7 @@ test('the file tells players to play the sound 50 ms earlier, and has no sound b
   expect([...new Uint8Array(await changed.arrayBuffer())]).toEqual(told);
 });
 
-test('a recording with sound but no frames fails; a cut-off container only has no frame times', async () => {
+test('a recording with sound but no frames is refused; if the container is cut off, the frame times are unknown', async () => {
   await expect(recordedTiming(webm(block(1, 0), block(1, 2000)), createJob())).rejects.toThrow('没有可解码的视频画面');
   expect(await recordedTiming(webm(block(2, 0), block(2, 40).slice(0, -1)), createJob())).toBeNull();
 });

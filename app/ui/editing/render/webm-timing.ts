@@ -203,8 +203,9 @@ export function compensateSoundDelay(recording: Blob, { sound }: WebmTiming): Bl
 }
 
 /**
- * A phase begins with the frame nearest to its time on the capture clock. Earlier frames among its bytes can belong to the
- * previous phase, if the encoder still held them. A phase without frames begins at the clock's time.
+ * Returns the cues and phases with their times in the recording. A phase begins with the frame nearest to its time on the capture
+ * clock. Earlier frames among its bytes can belong to the previous phase, if the encoder still held them. A phase without frames
+ * begins at the clock's time.
  */
 export function alignRecordedCues(phases: readonly RecordingPhase[], timing: WebmTiming | null, fallbackDuration: number) {
   const frames = timing?.frames ?? [];

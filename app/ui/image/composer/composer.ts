@@ -61,7 +61,6 @@ export class Composer {
     return this.scope !== null && this.scope.owner === this.session.owner;
   }
 
-  /** True if there is text or an image that a reload outside a project would lose. */
   get hasContent(): boolean {
     return this.prompt.trim() !== '' || this.slot.reference !== null;
   }
@@ -127,7 +126,7 @@ export class Composer {
     return place.set(JSON.stringify(draft));
   }
 
-  /** Called when the account changes, while the session still has the old one. */
+  /** Call this while the session still has the old account. Otherwise the draft isn't saved. */
   leave(): void {
     this.saveImageProjectDraft();
     this.scope = null;
@@ -182,7 +181,7 @@ export class Composer {
     return entries;
   }
 
-  /** One job for each prompt. All are stored before the first is sent. */
+  /** Submits one job for each prompt. All jobs are stored before the first one is sent. */
   async generateImages(): Promise<void> {
     const { session, settings, batch, jobs, lock } = this.options;
     if (lock.held) return;

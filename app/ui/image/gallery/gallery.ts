@@ -187,7 +187,7 @@ export class Gallery {
     this.session.setStatus('已打开图片所在位置', 'success');
   }
 
-  /** Only the record changes: an asset in the library keeps its name. */
+  /** Renames only the record: an asset in the library keeps its name. */
   private async renameImage(record: ImageResultRecord): Promise<void> {
     const { session, results } = this.parts;
     const { id } = record;
@@ -276,7 +276,7 @@ export class Gallery {
   }
 }
 
-/** Images that the cloud doesn't have count as deleted. */
+/** Deletes images of a job in the cloud. Images that the cloud doesn't have count as deleted. */
 async function deleteJobImages(jobId: string, indexes: number[]): Promise<void> {
   const path = `${resourcePath({ kind: 'imageJob', id: jobId })}/images`;
   await imageRequest(path, { method: 'DELETE', json: { indexes }, timeoutMs: REQUEST_MS }).catch(error => {

@@ -13,7 +13,7 @@ import { isExpiring, summaryOf } from './texts.ts';
 
 /** About as many cards as are in view when the gallery opens. */
 const EAGER_CARDS = 24;
-/** A long gallery first draws only this many cards. The others follow after `ms`, so that the first previews load at once. */
+/** A long gallery first draws only this many cards. The others follow after `ms`, so that the first previews load sooner. */
 const OPENING = { cards: 100, ms: 300 };
 const NEAR_MARGIN = '900px';
 

@@ -14,7 +14,7 @@ test.each([
   [503, { ...NOT_SENT, code: 'image_service_unavailable', requestState: 'not_submitted' }, 'fails'],
   [503, NOT_SENT, 'waits'],
   [500, {}, 'waits'],
-])('a creating request answered %i %o: the job %s, and is never sent again', async (status, fields, outcome) => {
+])('after the answer %i %o, the job %s and its creating request is never sent again', async (status, fields, outcome) => {
   const world = await startWorld();
   const page = await world.open();
   world.cloud.arm('refuse', { match: CREATE, status, error: '暂时不能生成', fields });

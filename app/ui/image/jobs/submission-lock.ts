@@ -9,7 +9,7 @@ export class SubmissionLock {
     return this.submissionToken !== null;
   }
 
-  /** Call it only while the lock is free. `isMine` turns false when the account changes during the work. */
+  /** Runs `work` under the lock. Call this only while the lock is free. `isMine` returns false once the account has changed. */
   async hold<T>(work: (isMine: () => boolean) => Promise<T>): Promise<T> {
     const token = {};
     const isMine = () => this.submissionToken === token;

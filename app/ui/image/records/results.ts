@@ -124,7 +124,7 @@ export class ImageResults {
     }
   }
 
-  /** When the deletion can't be stored, the records come back. */
+  /** Deletes the records. If the deletion can't be stored, they are listed again. */
   async delete(ids: readonly string[]): Promise<void> {
     const { state, all: before } = this;
     this.refreshDeletedResults(ids);

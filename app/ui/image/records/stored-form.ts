@@ -42,7 +42,7 @@ const LOCAL_SAVE_FIELDS = [
   'remoteDataUrl',
 ] as const;
 
-/** Only the fields that this page has changed since `baseline` replace the stored ones. */
+/** Merges a record into its stored version: only the fields that this page has changed since `baseline` are replaced. */
 export function mergeRecord(
   next: ImageResultRecord,
   stored: ImageResultRecord | undefined,

@@ -10,7 +10,7 @@ type AssetStorage = 'local' | 'cloud' | 'database' | 'fallback';
 
 export interface AssetCatalog {
   entries: Map<string, { asset: LibraryAsset; storage: AssetStorage }>;
-  /** Whether an asset of this storage that isn't listed was really deleted. False if the storage couldn't be read completely. */
+  /** Returns true if an asset that isn't listed was really deleted from this storage, and false if the list may be incomplete. */
   provesAbsence(storage: string | undefined): boolean;
 }
 

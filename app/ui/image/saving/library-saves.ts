@@ -43,7 +43,7 @@ export class LibrarySaves {
     return bytes;
   }
 
-  /** The gallery's reads are shared and can't be cancelled; this one can. */
+  /** Reads the image with a request that `signal` can cancel. The gallery's own reads are shared and can't be cancelled. */
   private async readUnder(signal: AbortSignal, record: ImageResultRecord): Promise<Blob> {
     signal.throwIfAborted();
     if (!this.isReadable(record)) throw new Failure('图片尚未就绪');

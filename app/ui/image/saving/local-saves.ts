@@ -45,7 +45,7 @@ export class LocalSaves {
     return `${this.options.session.accountSessionVersion}:${id}`;
   }
 
-  /** Resolves with the record when its copy is confirmed, or at once when there is nothing to save. */
+  /** Resolves with the record when its copy is confirmed, or immediately if there is nothing to save. */
   async ensureLocalImage(given: ImageResultRecord): Promise<ImageResultRecord> {
     const record = this.options.results.get(given.id) ?? given;
     const loss = lossReason(record);

@@ -37,7 +37,7 @@ export const readScript = (workspace: Workspace, file: File): Promise<void> =>
     workspace.say('剧本已读取，点击“推理提取资产”开始分析。');
   });
 
-/** True when the draft was cleared. */
+/** Asks the user, and then clears the draft. Returns true if it was cleared. */
 export async function clearDraft(workspace: Workspace): Promise<boolean> {
   if (isPending(workspace.draft)) return false;
   let cleared = false;

@@ -7,14 +7,14 @@ import { type CategoryPrompts, categoryPrompts } from './prompts.ts';
 export type ExtractedAsset = ScriptAssetCandidate;
 export type ExtractionMode = 'key' | 'all';
 
-/** Stored before the request is sent. */
+/** The request of one batch. It is stored before it is sent. */
 export interface ExtractionBatchRequest {
   modelId?: string;
   requestId: string;
   knownAssets: { name: string; kind: AssetKind }[];
-  /** The request has failed for good: the batch may be sent under a new id. */
+  /** True if the request has failed permanently. The batch may then be sent under a new id. */
   retryable?: boolean;
-  /** The service has never received the request: it may be sent again under the same id. */
+  /** True if the service has never received the request. It may then be sent again under the same id. */
   resubmit?: boolean;
   failure?: string;
 }
@@ -78,7 +78,7 @@ export const newWork = ({ text, kinds, mode }: ScriptAssetDraft): ExtractionWork
 export const currentRequest = ({ work }: ScriptAssetDraft): ExtractionBatchRequest | undefined =>
   (work && !work.done && work.requests[work.index]) || undefined;
 
-/** The current batch was sent and has no final result yet. It must be settled before anything else happens to the run. */
+/** True if the current batch was sent and has no final result yet. It must be settled before anything else happens to the run. */
 export function isPending(draft: ScriptAssetDraft): boolean {
   const request = currentRequest(draft);
   return request !== undefined && !request.retryable;

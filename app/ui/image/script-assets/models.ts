@@ -37,7 +37,7 @@ interface ModelState {
   held: RouteReading | null;
   listed: string[];
   loading: boolean;
-  /** "重新读取模型" is offered. */
+  /** True while the button "重新读取模型" is shown. */
   needsReload: boolean;
 }
 

@@ -69,7 +69,7 @@ export function assetPromptBody({ kind, name, description, visual, prompt = '', 
   return lines.filter(Boolean).join('\n');
 }
 
-/** An edited text also replaces the default composition and the closing rule. */
+/** Returns the whole prompt for an asset's image. An edited text also replaces the default composition and the closing rule. */
 export function imageAssetPrompt(asset: PromptedAsset, style = '', prompts: Partial<CategoryPrompts> = {}): string {
   const category = prompts[asset.kind]?.trim() ?? '';
   const body = assetPromptBody(asset);

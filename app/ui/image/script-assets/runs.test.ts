@@ -42,7 +42,7 @@ test('a lost answer is read after a reload, and the run continues only after a c
   expect(next.workspace.draft.assets.map(({ name }) => name)).toContain('沈青梧');
 });
 
-test('a request that never arrived is sent again with its id; one that failed for good gets a new id', async () => {
+test('a request that never arrived is sent again with its id; one that failed permanently gets a new id', async () => {
   const { world, workspace, runs, sent } = await start();
   world.cloud.arm('drop-before', { match: EXTRACT });
   await runs.start();

@@ -34,7 +34,7 @@ export class ExtractionRuns {
     private readonly models: ExtractionModels,
   ) {}
 
-  /** What the main button would do. */
+  /** The text of the main button. */
   get label(): string {
     const { draft, busy } = this.workspace;
     const request = isResumable(draft) ? currentRequest(draft) : undefined;
@@ -109,7 +109,7 @@ export class ExtractionRuns {
     workspace.say(`提取完成，共 ${work.candidates.length} 项。请核对原文和提示词，选好后用于生图。`);
   }
 
-  /** Marks the current batch as pending. If its last request has failed for good, the batch gets a new request id. */
+  /** Marks the current batch as pending. If its last request has failed permanently, the batch gets a new request id. */
   private openRequest(work: ExtractionWork, readBack: boolean): ExtractionBatchRequest {
     const last = work.requests[work.index];
     const isReplaced = last?.retryable && !readBack;

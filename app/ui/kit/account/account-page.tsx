@@ -58,7 +58,7 @@ export const Figure = ({ id, label, value, note }: { id?: string; label: string;
   </div>
 );
 
-/** Where a balance came from. */
+/** Where credits came from. */
 export const SOURCE_LABELS = {
   cash: '实际充值',
   signin: '签到赠送',

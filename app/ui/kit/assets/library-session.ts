@@ -11,7 +11,7 @@ const NOT_DONE = '操作未完成，请重试';
 
 export interface SessionOptions {
   owner: string;
-  /** The message or the busy state has changed. */
+  /** Called when the message or the busy state has changed. */
   draw(): void;
   /** The message of the error that stops the work of an ended session. */
   endedText: string;

@@ -128,7 +128,7 @@ function Choice({ asset, onChoose }: { asset: LibraryAsset; onChoose(): void }) 
   );
 }
 
-/** Lets the user choose one of the project's assets; null when the dialog is left. */
+/** Lets the user choose one of the project's assets. Returns null if they close the dialog. */
 export async function pickProjectMedia(
   owner: string,
   projectId: string,

@@ -30,7 +30,7 @@ export interface StudioBatchPayload {
 }
 
 export interface DaveduBatchRunner {
-  /** True if this queued batch task may be sent now. It is first shown in the composer for a moment; this call starts that. */
+  /** Returns true if the queued batch task may be sent now. The first call only shows the task in the composer for a moment. */
   canSubmit(task: object): boolean;
   /**
    * Allows one regenerated batch task to be sent, even while its batch is paused. If its shot has no video yet, the shot now
@@ -38,7 +38,7 @@ export interface DaveduBatchRunner {
    */
   authoriseRetry(task: object, isEdited?: boolean): void;
   waitingStatus(task: object): TaskPresentation;
-  /** The task will never give a video. Its shot may get another: now or, if the card was deleted, at the batch's next start. */
+  /** Call this when a task will never give a video. Its shot may then get a new task; after a deletion, at the next start. */
   freeShot(task: object, isDeleted?: boolean): void;
   /** Puts the user's own draft back into the composer. */
   releaseComposer(): void;

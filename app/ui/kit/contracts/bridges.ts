@@ -28,7 +28,7 @@ export interface DaveduProjectFolders {
 
 export interface DaveduDownloadSettings {
   info(): Promise<DownloadPreferences>;
-  /** `cancelled` when the user chose nothing, or a chooser is open already. */
+  /** `cancelled` is set if the user chose nothing, or if a chooser was open already. */
   choose(): Promise<DownloadPreferences & { cancelled?: true }>;
   setAsk(value: boolean): Promise<DownloadPreferences>;
   open(): Promise<DownloadPreferences>;

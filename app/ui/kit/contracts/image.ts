@@ -42,7 +42,7 @@ export interface StudioImageResult {
   id: string;
   key: string;
   assetId?: string;
-  /** Kept in the asset library. */
+  /** True if the image is in the asset library. */
   saved: boolean;
   pending: boolean;
   accepted: boolean;

@@ -26,7 +26,7 @@ export interface VideoRun {
 
 export interface VideoCatalog {
   models: VideoServiceModel[];
-  /** The account pays nothing. */
+  /** True if the account pays nothing. */
   billingExempt: boolean;
 }
 
@@ -135,7 +135,7 @@ export interface DaveduVideoUpscale<Task = { parentTaskId?: string }> {
   presentation(task: Task): TaskPresentation | null;
   decorate(task: Task, card: HTMLElement): void;
   poll(): Promise<void>;
-  /** Reads at once, unless a read is already running. */
+  /** Reads immediately, unless a read is already running. */
   refresh(): Promise<void>;
 }
 

@@ -12,9 +12,9 @@ export interface DialogOptions {
   class?: string;
   /** While true, neither Escape, the backdrop nor the close button ends the dialog. */
   busy?: () => boolean;
-  /** When true, leaving by Escape or the backdrop asks first whether the changes may go. */
+  /** When true, leaving by Escape or the backdrop asks first whether to discard the changes. */
   unsaved?: () => boolean;
-  /** "refused": only the dialog's own buttons close it. "escape": that key too, but no click beside it. */
+  /** "refused": only the dialog's own buttons close it. "escape": the Escape key closes it, too, but a click outside doesn't. */
   dismiss?: 'free' | 'escape' | 'refused';
   /** Called in place of closing when the user leaves by Escape or the backdrop: the owner decides. */
   onLeave?: () => void;
@@ -23,7 +23,7 @@ export interface DialogOptions {
 }
 
 export interface OpenDialog {
-  /** Closes at once, whatever `busy` says: the owner of the dialog has decided. */
+  /** Closes immediately, even while `busy` is true: the owner of the dialog has decided. */
   close(): void;
   /** Does the same as the Escape key: closes the dialog unless `busy` or unsaved changes prevent it. */
   dismiss(): void;
@@ -110,7 +110,7 @@ function holdFocus(element: HTMLElement): MutationObserver {
   return watch;
 }
 
-/** Where each dialog gives the focus back to. */
+/** The element that gets the focus back when a dialog closes, by dialog. */
 const origins = new WeakMap<Element, Element | null>();
 
 export function openDialog(options: DialogOptions): OpenDialog {

@@ -34,8 +34,8 @@ export function Notice({
 }
 
 /**
- * Shown in place of missing content. Empty: a picture, one line that says what this place is for, at most one button. Failed:
- * what happened, what became of the user's data, what to do next, and never the mascot.
+ * Shown in place of missing content. The kind "empty" has a picture, one line that says what this place is for, and at most one
+ * button. The kind "fail" says what happened, what became of the user's data and what to do next. It never shows the mascot.
  */
 export function Blank({
   kind = 'empty',

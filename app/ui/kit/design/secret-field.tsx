@@ -34,7 +34,7 @@ export function SecretField({ label, wrong, onInput, ...native }: SecretFieldPro
   );
 }
 
-/** Whether a stored secret would go to another origin than the one it was entered for; it must then be typed again. */
+/** True if a stored secret would go to another origin than the one it was entered for. The user must then type it again. */
 export function changesOrigin(storedAddress: string, typedAddress: string): boolean {
   const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : address.trim());
   return originOf(storedAddress) !== originOf(typedAddress);

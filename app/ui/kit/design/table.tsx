@@ -9,7 +9,7 @@ export interface Column<Row> {
   cell(row: Row, index: number): ComponentChildren;
   /** Aligns the column to the right, for numbers and actions. */
   right?: boolean;
-  /** In pixels; columns without one share the rest. */
+  /** In pixels. Columns without a width share the remaining space. */
   width?: number;
   /** In a table with two lines per row: the column's share of the free space in the first line. */
   share?: number;

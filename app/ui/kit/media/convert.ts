@@ -1,7 +1,7 @@
 // Client of the conversion worker. The worker's thread is blocked while it converts, so a job can be stopped only by ending its
 // worker. That is why a worker has one job at a time.
 
-/** What a caller sends to the worker, and what comes back: status lines, then exactly one result or error. */
+// The messages between a caller and the worker. The worker answers a job with status lines, then exactly one result or error.
 export type MediaCompatKind = 'video' | 'poster' | 'audio' | 'reference-audio';
 
 export interface MediaCompatJob {
@@ -11,7 +11,7 @@ export interface MediaCompatJob {
   bytes: ArrayBuffer;
   inputName?: string;
   inputType?: string;
-  /** "editing-original": no visible loss, in the colours that every player shows alike, and at a constant frame rate if one is given. */
+  /** "editing-original": without visible loss, in colours that all players show alike, and at `frameRate` if it is given. */
   quality?: 'editing-original';
   frameRate?: number;
   /** The length of a video whose file doesn't tell it, such as a recording. The progress is computed from it. */

@@ -1,5 +1,5 @@
-// Shows many generated images without reading every one in full: small previews for what comes near the view, kept for a day, and
-// the last few full images in memory. After a reset to another owner, nothing of the old owner's is shown or kept.
+// Shows many generated images without reading every one in full. Images near the view get small previews, which are stored for a
+// day. Only the last few full images stay in memory. After a reset to another owner, no image of the old owner is shown.
 import { render } from 'preact';
 import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { databases, recordKeys } from '../../../rules/databases.ts';
@@ -19,7 +19,7 @@ const PREVIEW = { maxSide: 420, type: 'image/webp', quality: 0.8 } as const;
 const PREVIEW_ANSWER_BYTES = 2 * MIB;
 const PREVIEW_KEPT_MS = 24 * 3_600_000;
 const MARGIN = '120px';
-/** With this limit most cards wait. Those that the user only scrolls past leave the view again, and nothing is read for them. */
+/** How many cards load at the same time. A card that the user scrolls past leaves the view while it waits, and loads nothing. */
 const CARDS_AT_ONCE = 12;
 
 export interface GalleryImage {
@@ -52,7 +52,7 @@ export interface GalleryMedia<Image> {
 
 export type PreviewContainer = HTMLElement & { loadThumbnail?(): Promise<void> };
 
-/** In milliseconds; not a number when the image names no valid time. */
+/** When the image expires, in milliseconds since 1970. NaN if the image has no valid time. */
 export const expiryOf = ({ expiresAt }: GalleryImage): number =>
   typeof expiresAt === 'number' ? expiresAt : Date.parse(expiresAt ?? '');
 
@@ -171,7 +171,7 @@ export function createImageGalleryMedia<Image extends GalleryImage>(
 
   // ---- Cards
 
-  /** Near the view, and not yet loaded. */
+  /** The cards near the view whose preview isn't loaded yet. */
   const near = new Set<PreviewContainer>();
   let loading = 0;
   const watch = new IntersectionObserver(

@@ -1,5 +1,5 @@
-// A picture at full size over the window. The main process opens links to pictures here instead of letting them replace the
-// workspace, and pages show what they have made.
+// Shows a picture at full size over the page. Pages use it for pictures that they have made. The main process opens links to
+// pictures here, too: otherwise the picture would replace the workspace.
 import './image-preview.css';
 import { onPageEvent } from '../../../rules/events.ts';
 import { publish } from '../publish.ts';
@@ -26,7 +26,7 @@ function releaseBlob(): void {
   blobAddress = '';
 }
 
-/** The address to show, or null if it isn't a picture of this origin. */
+/** Returns the address to show, or null if `picture` is neither a picture file nor an address of this origin. */
 function sourceOf(picture: string | Blob): string | null {
   if (picture instanceof Blob) {
     if (!PICTURE_TYPES.includes(picture.type.split(';', 1)[0]?.trim() ?? '')) return null;

@@ -39,7 +39,7 @@ export interface JianyingExport<Item> {
   verify?: () => Promise<unknown>;
 }
 
-/** Resolves with nothing when the user didn't choose a folder. */
+/** Returns undefined if the user didn't choose a folder. */
 export async function exportJianying<Item>({
   name,
   items,

@@ -64,7 +64,7 @@ function readerFor(owner: string, signal: AbortSignal, refused: (status: number)
   return { blob, field };
 }
 
-/** For the `load` function of a `JianyingExport`. */
+/** Loads one archived shot, for the `load` function of a `JianyingExport`. */
 export async function loadWorkflowVideo(
   item: ArchivedShot,
   { owner, projectId }: { owner: string; projectId: string },

@@ -268,7 +268,7 @@ export async function poster(url: string, options: PosterOptions = {}): Promise<
 
 /* ---------- The session's end ---------- */
 
-/** Ends every read and conversion of the signed-in account and forgets what it has seen. */
+/** Ends every read and conversion of the signed-in account, and drops its cached videos and posters. */
 export function clear(): void {
   const old = session;
   session = newSession();

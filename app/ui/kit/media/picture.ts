@@ -20,7 +20,10 @@ async function withDrawable<T>(picture: Picture, use: (drawable: Exclude<Picture
   }
 }
 
-/** The longer side is at most `maxSide`; nothing is enlarged. Null when the encoder gives nothing; a broken file fails. */
+/**
+ * Returns a copy whose longer side is at most `maxSide`. Smaller pictures aren't enlarged. Returns null if the encoder fails, and
+ * throws if the file is broken.
+ */
 export const shrink = (picture: Picture, options: Encoding & { maxSide: number; quality?: number }): Promise<Blob | null> =>
   withDrawable(picture, async ({ source, width, height }) => {
     const scale = Math.min(1, options.maxSide / Math.max(width, height));

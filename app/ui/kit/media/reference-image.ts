@@ -1,4 +1,4 @@
-// Reference images for image jobs: which files count, their upload, and the only form of address that a job may name.
+// Reference images for image jobs: which files are allowed, their upload, and the only form of address that a job may use.
 import { Failure } from '../../../rules/failure.ts';
 import { objectOf } from '../../../rules/records.ts';
 import { cut } from '../../../rules/text.ts';
@@ -23,7 +23,7 @@ export function referenceUrl(value: unknown): string {
   return url.pathname;
 }
 
-/** A reference from a store or another page. Fails when its address is refused. */
+/** Checks a reference that was stored, or that another page sent. Throws if its address isn't allowed. */
 export function referenceOf(value: unknown, defaultName = '参考图片'): ImageReference {
   const { url, name } = objectOf(value);
   return { url: referenceUrl(url), name: cut((typeof name === 'string' && name) || defaultName, NAME_LENGTH) };

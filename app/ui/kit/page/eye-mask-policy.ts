@@ -75,7 +75,10 @@ function failureText({ request, stage }: Preparation, error: unknown): string {
   return isTransient(error) ? `${LABELS[stage]}连接失败，请检查网络后重试` : messageOf(error, `${LABELS[stage]}失败，请稍后重试`);
 }
 
-/** The call as a request of its own if it is a paid submission to this origin. Otherwise undefined: its body stays unread. */
+/**
+ * Returns the call as a new `Request` if it is a paid submission to this origin. For any other call, returns undefined and
+ * leaves the body unread.
+ */
 function submissionOf(input: RequestInfo | URL, init?: RequestInit): Request | undefined {
   try {
     const url = new URL(input instanceof Request ? input.url : input, location.href);

@@ -1,4 +1,7 @@
-/** The link that this click opens in the same window. Null for other buttons, modifier keys, handled clicks and downloads. */
+/**
+ * Returns the link that this click opens in the same window. Returns null for downloads, for a click that was already handled,
+ * and for a click with another mouse button or a modifier key.
+ */
 export function plainClick(event: MouseEvent): HTMLAnchorElement | null {
   if (event.defaultPrevented || event.button !== 0 || event.ctrlKey || event.metaKey || event.shiftKey || event.altKey)
     return null;

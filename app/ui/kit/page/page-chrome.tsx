@@ -1,4 +1,4 @@
-// What the secondary pages have in common: the mascot and a theme switch in their header, and the still backdrop behind every
+// What the secondary pages have in common: the mascot and a theme switch in their header, and the fixed backdrop behind every
 // page. Older versions let people choose a background of their own; what is left of that is removed.
 import { onPageEvent } from '../../../rules/events.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';

@@ -19,7 +19,7 @@ export function onRestart(check: RestartCheck): () => void {
 }
 const checks = new Set<RestartCheck>();
 
-/** The same for a component that is used by several pages or, like the works center, belongs to the top window. */
+/** Like `onRestart`, for a component that is used by several pages or, like the works center, belongs to the top window. */
 export function addRestartCheck(check: RestartCheck, where: Window = window): () => void {
   const list = (where.DaveduUpdateRestartChecks ??= []);
   list.push(check);

@@ -42,7 +42,7 @@ export function applyTheme(theme: Theme): void {
   showState();
 }
 
-/** Applies the stored choice again; also after the sign-in gate has opened or closed. */
+/** Applies the stored theme. Call it whenever the sign-in gate opens or closes: the sign-in page is always dark. */
 export const restoreTheme = (): void => applyTheme(chosenTheme());
 
 /** Changes the theme for every page. The event tells where the new theme spreads from. */

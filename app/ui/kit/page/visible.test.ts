@@ -17,7 +17,7 @@ const show = (shown: boolean) => {
   window.dispatchEvent(new Event('workspace:visibility'));
 };
 
-it('pauses while the page is hidden, and runs at once when the page is shown again', async () => {
+it('pauses while the page is hidden, and runs immediately when the page is shown again', async () => {
   const work = vi.fn(async () => {});
   ({ stop } = poll(work, { everyMs: 1000 }));
   await vi.advanceTimersByTimeAsync(2100);

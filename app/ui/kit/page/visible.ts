@@ -49,7 +49,7 @@ interface PollOptions {
   when?: () => boolean;
   /** Also run while the page is out of view. */
   hidden?: boolean;
-  /** Events that ask for a run at once. Coming into view always does. */
+  /** Events that ask for an immediate run. Coming into view always does. */
   on?: ('focus' | 'online' | 'hash')[];
   /** Wait after the nth failure in a row, instead of `everyMs`. */
   backOffMs?: (failures: number) => number;
@@ -57,7 +57,7 @@ interface PollOptions {
 
 const EVENT_NAMES = { focus: 'focus', online: 'online', hash: 'hashchange' } as const;
 
-/** Runs `work` again and again, one run at a time. `now` asks for a run at once; `stop` ends the running one too. */
+/** Runs `work` again and again, one run at a time. `now` asks for an immediate run; `stop` also aborts a run under way. */
 export function poll(work: (signal: AbortSignal) => Promise<void>, options: PollOptions): { now(): void; stop(): void } {
   const ended = new AbortController();
   let wake = new AbortController();

@@ -1,4 +1,4 @@
-// Shows the page's project, for pages without the workspace's rail, which shows it too.
+// The bar that names the page's project. Only for pages without the workspace's rail, which names the project too.
 import type { VNode } from 'preact';
 import { Button } from '../design/button.tsx';
 import { desktop } from '../desktop.ts';

@@ -52,7 +52,7 @@ describe('two accounts, one after the other', () => {
     expect([choice('lan'), choice('mei')]).toEqual(['s1', '']);
   });
 
-  it('clears the project at once after a sign-out, and reads nothing when the account is the same', async () => {
+  it('clears the project immediately after a sign-out, and reads nothing when the account is the same', async () => {
     localStorage.setItem('rozudovu-project:lan', 's1');
     const context = new ProjectContext();
     await context.setOwner('lan');

@@ -282,7 +282,7 @@ export class ProjectContext {
     if (!id || !this.owner || !isActive()) return;
     try {
       await this.ready();
-      // The address may have moved on while the list was read.
+      // The address may have changed while the list was read.
       if (projectIdInAddress() === id) await this.select(id);
     } catch (error) {
       if (projectIdInAddress() === id) this.showError(error);

@@ -28,7 +28,7 @@ export interface PackageMetadata {
 export interface PackageMediaRecord {
   key: string;
   metadata: PackageMetadata;
-  /** By entry name. */
+  /** Keyed by entry name. */
   files: Record<string, Blob>;
   /** The earlier media, until the restore is completed or undone. */
   previous?: PackageMedia;

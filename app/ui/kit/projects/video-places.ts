@@ -7,7 +7,7 @@ import type { ProjectContext } from './context.ts';
 
 const works = () => readGlobal<DaveduLocalResults>(window.top, 'DaveduLocalResults');
 
-/** "作品中心", first in the toolbar of the tasks. */
+/** Adds the button "作品中心" to the toolbar of the task list, as its first one. */
 function addWorksEntry(context: ProjectContext): HTMLElement {
   const entry = document.createElement('button');
   Object.assign(entry, { id: 'projectWorksEntry', type: 'button', className: 'btn quiet s', hidden: true });

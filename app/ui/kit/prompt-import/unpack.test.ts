@@ -91,7 +91,7 @@ test.each<[string, () => File | Promise<File>, string]>([
   ['broken JSON', () => new File(['{'], 'a.json'), 'JSON 格式不完整'],
   ['a file of more than 33 MiB', () => new File([new Uint8Array(33 * 1024 * 1024 + 1)], 'a.txt'), '提示词文件最多 33 MiB'],
   [
-    'archives that are too many files together',
+    'archives that contain too many files together',
     async () => {
       const many = Array.from({ length: 300 }, (_, index) => new File(['字'], `${index}.txt`));
       return zip('all.zip', await zip('a.zip', ...many), await zip('b.zip', ...many));

@@ -24,7 +24,7 @@ interface CloudState {
 
 const statusOf = (error: unknown): number => (error instanceof Failure && error.status) || 0;
 
-/** Gives the number of entries that the cloud holds afterwards. */
+/** Copies the changed entries to the cloud. Returns the number of entries that the cloud then holds. */
 async function copyChanges(host: SkillLibraryHost): Promise<number> {
   const { session } = host;
   // Read the cloud first. If another window writes after this, our writes fail instead of overwriting its changes.

@@ -10,7 +10,7 @@ interface Skill {
   skillPackage?: SkillPackage | null;
 }
 
-/** Downloads a text as Markdown, a package as an archive whose `SKILL.md` says `content`. Gives the file's name. */
+/** Downloads a text as Markdown, and a package as a ZIP file with `content` as its `SKILL.md`. Returns the file's name. */
 export async function downloadSkill(skill: Skill): Promise<string> {
   const current = updatePackageContent(skill.skillPackage, skill.content);
   if (!current) return downloadSkillText(skill);

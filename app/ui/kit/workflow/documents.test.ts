@@ -47,7 +47,7 @@ it.each([
   expect([value, saved.value, saved.revision, writes.length, new Set(writes).size]).toEqual(['二稿', '二稿', 1, count, 1]);
 });
 
-it('drops a change that is refused for good, and sends the next one under a new id', async () => {
+it('drops a change that the library will never accept, and sends the next one under a new id', async () => {
   const document = await failedChange(413);
   document.stage('三稿');
   await document.flush();

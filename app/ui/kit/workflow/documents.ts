@@ -96,7 +96,7 @@ export class ProjectDocument<Value = unknown> {
     return record.value;
   }
 
-  /** Fails when this instance may not write. */
+  /** Throws if this instance must not write. */
   check(): DocumentRecord<Value> {
     if (!this.record || this.blocked) throw new Failure('项目版本冲突，请导出未保存内容并重新读取已保存版本');
     if (localStorage.getItem(this.key) === this.storedText) return this.record;

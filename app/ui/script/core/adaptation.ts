@@ -1,5 +1,5 @@
 // An episode's text is prepared in one of two ways: a novel is adapted into a screenplay and reviewed, a finished script goes
-// directly to the storyboard. Operations here check everything first, so one that refuses has changed nothing.
+// directly to the storyboard. The functions here check everything before they change anything.
 import { Failure } from '../../../rules/failure.ts';
 import { TEMPLATE_LIMIT } from '../../../rules/prompt-files.ts';
 import { isObject } from '../../../rules/records.ts';
@@ -42,7 +42,7 @@ export function awaitsAdaptation(episode: Episode): boolean {
 const hasBatchesOrShots = (episode: StudioEpisode): boolean =>
   Boolean(episode.shotBatch || assetBatches(episode).length || episode.shots?.length);
 
-/** Whether work would be lost if the episode were replaced by its parts. A request that failed for good doesn't count. */
+/** Whether work would be lost if the episode were replaced by its parts. A request that has failed permanently doesn't count. */
 export function hasResults(episode: StudioEpisode): boolean {
   const { pending, adaptation, assets } = episode;
   return Boolean(pending || adaptation?.request || adaptation?.result || hasBatchesOrShots(episode) || assets?.length);

@@ -28,7 +28,7 @@ export interface ShotCheck {
   requirePrompt?: boolean;
   /** Join the numbered sub-shots of a video segment, and refuse a segment that isn't whole. */
   segmentIntegrity?: boolean;
-  /** For a whole storyboard, which holds the shots of many answers. */
+  /** Higher than the default for a whole storyboard, which holds the shots of many answers. */
   maxShots?: number;
 }
 
@@ -72,7 +72,7 @@ export function validateAiShots(answer: unknown, piece: string, options: ShotChe
   return designed ? shots : joinIncompleteShots(shots, piece);
 }
 
-/** Shots of older answers that end inside a sentence or a quotation are joined with those that follow. */
+/** Joins shots of older answers that end inside a sentence or a quotation with the shots that follow. */
 export function joinIncompleteShots(shots: readonly { title?: string; text: string }[], piece: string): ShotSlice[] {
   const safeEnds = new Set(scriptCutPoints(piece).map(point => point.end));
   const joined: ShotSlice[] = [];

@@ -134,8 +134,8 @@ const isUnansweredSplit = (batch: StudioBatch, job: StudioJob, sent: StudioReque
   batch.promptPolicyVersion === 1 && !job.result && sent?.action === 'split' && sent.text === job.text;
 
 /**
- * For a job whose answer covers only the beginning of its text. Returns two jobs: that beginning with the answer, and the rest,
- * which is still to be requested.
+ * Splits a job whose answer covers only the beginning of its text. Returns two jobs: that beginning with its answer, and the
+ * rest, which is still to be requested.
  */
 export function splitStudioPartialJob(batch: StudioBatch, job: StudioJob, details: unknown): [StudioJob, StudioJob] {
   const { request, failure, streamRecovery, ...kept } = job;

@@ -34,7 +34,7 @@ const asAppearance = (asset: StudioAsset, ref: AssetRef | undefined): StudioAsse
   evidence: ref?.evidence ?? asset.evidence ?? [],
 });
 
-/** Archived episodes must not change with the catalog, so they get their own copies of the assets. */
+/** Gives archived episodes their own copies of their assets, because they must not change with the catalog. */
 function freezeArchives(draft: CatalogDraft): void {
   for (const episode of (draft.archives ?? []).flatMap(archive => archive.episodes ?? [])) {
     if (!episode.assetRefs) continue;
@@ -168,7 +168,7 @@ export function newAssetVersion(base: StudioAsset, label: string, prompt?: strin
   };
 }
 
-/** 林雪 for the base version, 林雪红衣版 for the version 红衣. */
+/** Returns 林雪 for the base version, and 林雪红衣版 for the version 红衣. */
 export function assetLabel({ name, versionName }: Pick<StudioAsset, 'name' | 'versionName'>): string {
   const version = versionName?.trim();
   if (!version || version === BASE_VERSION) return name;

@@ -50,7 +50,10 @@ export function needsDivision(episode: StudioEpisode | undefined): boolean {
   return isTooLong && canDivideSafely(episode);
 }
 
-/** Makes one confirmed episode per episode heading, or only one. Text before the first heading goes into the first episode. */
+/**
+ * Makes one confirmed episode for each episode heading, or a single one if there are no headings or `preserveWhole` is set. Text
+ * before the first heading goes into the first episode.
+ */
 export function importEpisodes(
   text: string,
   title = '导入剧本',

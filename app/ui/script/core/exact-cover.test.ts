@@ -43,7 +43,7 @@ const SPLITS: [string, (text: string) => string[]][] = [
 const REFUSAL =
   /^(?:请填写剧本正文|请先导入或粘贴剧本|请提供剧本正文|请先填写需要解析的原文|请导入不超过 20 万字的剧本|未检测到|未发现匹配|检测到(?:分镜表格|多个独立)|没有(?:匹配的编号标题|找到)|第 \d+ (?:段缺少后缀|镜解析出|镜需要)|分镜字段无效|未找到完整分镜|完整对白或句段超过)/;
 
-/** Gives the same texts in every run. */
+/** Makes a text that depends only on the seed, so that every run tests the same texts. */
 function generatedText(seed: number): string {
   let state = seed * 2654435761;
   const below = (limit: number) => {

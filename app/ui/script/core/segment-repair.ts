@@ -24,7 +24,7 @@ export function needsSegmentRepair(episode: StudioEpisode | undefined): boolean 
   }
 }
 
-/** Shots that were cut by hand must give exactly the source when joined, so keep the white space around the parts too. */
+/** Keeps the white space around the parts, because shots that were cut by hand must give exactly the source when joined. */
 function keepExactSlices(joined: Pick<SegmentRepairPlan, 'shots' | 'groups'>, parts: readonly StudioShot[]): void {
   const texts = new Map(parts.map(part => [part.id, part.text]));
   const groups = new Map(joined.groups.map(group => [group.id, group.originalIds]));

@@ -92,7 +92,7 @@ export interface KnownAsset {
   role?: CharacterRole;
 }
 
-/** What a run asks for. Without `action` it is an extraction. */
+/** The fields of a studio request. Without `action` the request is an extraction. */
 export interface StudioRequestInput {
   action?: 'split' | 'split-episodes' | 'analyze';
   text: string;

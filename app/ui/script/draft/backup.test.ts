@@ -44,7 +44,7 @@ test.each<[string, object]>([
   ['备份中的原请求含有未知参数', { outlinePending: { ...PLAN, endpoint: 'https://elsewhere.test' } }],
   ['备份中的请求时长或集号无效', episode({ pending: { ...ADAPT, episodeNumber: 2 } })],
   ['网文转剧本设置无效', { studio: {} }],
-])('refuses with %s', (message, more) => expect(() => read(more)).toThrow(message));
+])('an invalid backup is refused with %s', (message, more) => expect(() => read(more)).toThrow(message));
 
 test.each([
   ['too deep', deep(33)],

@@ -105,7 +105,7 @@ export class NovelDocument {
     return row.value;
   }
 
-  /** Copies the draft at once, so that later edits don't change this save. */
+  /** Copies the draft immediately, so that later edits don't change this save. */
   save(draft: StoredDraft, { archiveCurrent, archiveValue }: SaveOptions = {}): Promise<void> {
     const value = snapshot(draft);
     return this.enqueue(value, async base => {

@@ -6,7 +6,7 @@ import type { StudioController } from '../studio/contract.ts';
 import { dropOldGreeting } from './lifecycle.ts';
 import { ScriptPage } from './page.ts';
 
-/** The worker's file doesn't exist in unit tests. This class fails at once, and the page then writes without a worker. */
+/** The worker's file doesn't exist in unit tests. This class fails immediately, and the page then writes without a worker. */
 class NoWorker {
   onerror = () => {};
   postMessage = () => this.onerror();

@@ -77,7 +77,7 @@ export class ScriptPage {
 
   report = (error: unknown): void => this.status(failureText(error), true);
 
-  /** Throws when the draft may not be changed or saved. */
+  /** Throws if the draft must not be changed or saved now. */
   guard = (): { doc: NovelDocument; draft: NovelScriptDraft } => {
     const { doc, draft } = this;
     if (doc?.error) throw doc.error;

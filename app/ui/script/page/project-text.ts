@@ -16,7 +16,7 @@ export function createProjectText(page: ScriptPage) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** The document as it was last read or written. Another page may have changed it since: the library then refuses the next change. */
   let known: DocumentReply | undefined;
-  /** True once this page has seen text. Until then, an empty draft may be new, after the loss of a profile, and not cleared. */
+  /** True once this page has seen text. Before that, an empty draft may only mean that the browser's profile was lost. */
   let hadText = false;
 
   /** Returns what to write, or undefined if there is nothing, another window has changed the draft, or the session has ended. */

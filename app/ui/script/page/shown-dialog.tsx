@@ -3,7 +3,7 @@ import type { ComponentChildren } from 'preact';
 import { type DialogOptions, type OpenDialog, openDialog } from '../../kit/design/dialog.tsx';
 
 interface ShownDialogProps extends Pick<DialogOptions, 'id' | 'label' | 'class' | 'busy' | 'onLeave'> {
-  /** Called when the dialog has closed by Escape or a click beside it, unless `onLeave` handles these. Stop drawing it then. */
+  /** Called after Escape or a click beside the dialog, unless `onLeave` handles these. The caller must then stop drawing it. */
   onDismiss(): void;
   /** Called with the dialog's element after every redraw. */
   onDrawn?(element: HTMLDialogElement): void;

@@ -72,9 +72,9 @@ export interface Activity {
 /** One run of long work. A scope has at most one active task. */
 export interface StudioTask extends Activity {
   readonly scope: TaskScope;
-  /** The user, a conflict or the page's end asked for a stop. */
+  /** True after the user, a conflict or the closing of the page has asked the task to stop. */
   stop: boolean;
-  /** A parallel worker failed: the others must end too. */
+  /** True after one parallel worker has failed. The others must end too. */
   halt: boolean;
   /** Aborted by a stop and by a halt. Every request of the task takes its signal. */
   readonly aborter: AbortController;
@@ -88,11 +88,11 @@ export interface StudioTask extends Activity {
 /** Where the user is. Nothing of it is saved in the draft. */
 export interface StudioView {
   step: StudioStep;
-  /** No art style is chosen yet: every other step is closed. */
+  /** True while no art style is chosen. Every other step is closed then. */
   stylePending: boolean;
   filter: AssetFilter;
   assetScope: 'current' | 'all';
-  /** The AI storyboard settings are shown. */
+  /** True while the AI storyboard settings are shown. */
   aiOpen: boolean;
 }
 
@@ -113,13 +113,13 @@ export interface StudioContext extends StudioHost {
   /** The open draft, with its episodes' `assets` bound to the catalog. */
   draft(): NovelScriptDraft | undefined;
   episode(): StudioEpisode | undefined;
-  /** Nothing can be edited now: `blocked` is true, or a task is changing what this step shows. */
+  /** True when nothing can be edited: `blocked` is true, or a task is changing what this step shows. */
   locked(): boolean;
   /** True while the page is locked, or an operation on an episode is being saved. */
   blocked(): boolean;
   /** True while an operation on an episode is being saved. */
   processing(): boolean;
-  /** Any task is active. The page then disables its own text fields, import, clear and model controls. */
+  /** True while any task is active. The page then disables its own text fields, import, clear and model controls. */
   hasWork(): boolean;
   closed(): boolean;
   adaptationMode(): boolean;
@@ -140,7 +140,7 @@ export interface StudioContext extends StudioHost {
   switchStep(step: StudioStep): void;
   selectEpisode(index: number): void;
   selectCategory(kind: AssetFilter): void;
-  /** "all", or the id of an episode. */
+  /** `value` is "all" or the id of an episode. */
   selectAssetScope(value: string): void;
   addEpisode(): void;
   deleteEpisode(episode: StudioEpisode | undefined): void;
@@ -189,7 +189,7 @@ export interface AssetPanels extends Plugin {
   AssetCard: ComponentType<{ asset: StudioAsset; appearances?: string }>;
   /** An asset's small picture, or an empty frame. */
   AssetPicture: ComponentType<{ asset: StudioAsset }>;
-  /** True when the review dialog opened. */
+  /** Returns true if the review dialog has opened. */
   openReview(episode: StudioEpisode, kind?: AssetKind): boolean;
   openAsset(asset: StudioAsset): void;
   openLibrary(): void;
@@ -214,7 +214,7 @@ export interface Workbench {
   closeIntake(): void;
   /** Closes the intake dialog for the user, and asks first if typed text would be lost. */
   leaveIntake(): void;
-  /** Asks the user before text typed on the manual tab is replaced. False when the user keeps it. */
+  /** Asks the user before text typed on the manual tab is replaced. Returns false if the user wants to keep the text. */
   releaseTypedText(): Promise<boolean>;
   revealScreenplay(): void;
   /** Opens the dialog "提取资产 · 选择剧集". */

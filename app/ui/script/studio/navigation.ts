@@ -64,7 +64,7 @@ export function createNavigation(session: StudioSession, onScriptStep: () => voi
     await host.models();
   }
 
-  /** Selects an episode without saving, and goes to a step. False when the episode is no longer in the draft. */
+  /** Selects an episode without saving, and goes to a step. Returns false if the episode is no longer in the draft. */
   function goTo(episode: StudioEpisode, step: StudioStep): boolean {
     const draft = session.openDraft();
     if (!draft.episodes.includes(episode)) return false;

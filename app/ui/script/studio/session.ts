@@ -46,7 +46,7 @@ export class StudioSession {
     return draft;
   }
 
-  /** Gives the open draft. Throws when it may not be changed. */
+  /** Returns the open draft. Throws if there is none, or if it must not be changed now. */
   openDraft(): NovelScriptDraft {
     this.host.guard();
     const draft = this.draft();
@@ -132,7 +132,7 @@ export class StudioSession {
     if (!this.closed) this.host.render();
   }
 
-  /** An edit through the host, ignored while locked. */
+  /** Edits the draft through the host. Does nothing while the session is locked. */
   change(edit: (draft: NovelScriptDraft) => void): void {
     if (this.locked()) return;
     this.host.edit(() => edit(this.openDraft()));

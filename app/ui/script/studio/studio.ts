@@ -50,7 +50,7 @@ export function createScriptStudio<Plugins extends StudioPlugins>(
 ): Studio<Plugins> {
   const session = new StudioSession(host);
   const { view, plugins } = session;
-  /** Makes an event handler of an operation. If the operation fails, the user sees why. */
+  /** Wraps an operation as an event handler. If the operation fails, the user sees why. */
   const handler =
     <Args extends unknown[]>(operation: (...args: Args) => unknown) =>
     (...args: Args) =>

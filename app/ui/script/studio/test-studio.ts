@@ -29,14 +29,14 @@ export function defaultAnswer({ action, text, kinds }: StudioRequest): Answer {
   return { assets: kinds?.map(kind => ({ kind, name: kind, description: '', evidence: [text.slice(0, 3)] })) };
 }
 
-/** Never answers; ends like a fetch when its signal is aborted. */
+/** Returns a promise that never resolves. It rejects when the signal is aborted, like a fetch. */
 export const neverAnswer = (signal?: AbortSignal): Promise<never> =>
   new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)));
 
 export function testStudio(draft: NovelScriptDraft, received: StudioRequest[] = []) {
   const disk = { draft: structuredClone(draft), points: [] as NovelScriptDraft[], full: false };
   const cloud = {
-    /** Every body that was posted, also before a restart. */
+    /** Every posted body, including those from before a restart. */
     received,
     answer: (body: StudioRequest, _signal?: AbortSignal): Answer | Promise<Answer> => defaultAnswer(body),
   };

@@ -17,7 +17,7 @@ export class BatchFrame {
   /** True while the video page is shown in place of the studio's preview. */
   shown = false;
   loadFailure = '';
-  /** A page that the frame linked to. */
+  /** The page behind a link that the user clicked in the frame. It is shown in a dialog. */
   details: { url: URL; opener: HTMLElement } | undefined;
 
   private waiting: Promise<DaveduBatchRunner> | undefined;

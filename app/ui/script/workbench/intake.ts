@@ -58,7 +58,7 @@ export function createIntake(studio: StudioContext) {
       if (next === 'ai') studio.openAiSource({ keepSettings: true });
       studio.render();
     },
-    /** If the studio's step still needs the dialog, leave that step too. Otherwise the dialog would open again at once. */
+    /** If the studio's step still needs the dialog, leave that step too. Otherwise the dialog would immediately open again. */
     close: () => (wanted() ? exit() : shut()),
     follow(): void {
       const { step } = studio.view;
@@ -69,7 +69,7 @@ export function createIntake(studio: StudioContext) {
       }
       if (wanted()) mode ??= 'ai';
       if (mode === 'manual') setUpManual();
-      // A finished script needs no adaptation, so its next step is shown at once.
+      // A finished script needs no adaptation, so its next step is shown immediately.
       const splitsNext =
         mode === 'ai' && step === 'script' && studio.state().readyForAi && !studio.episode()?.adaptation?.applied;
       if (splitsNext && !studio.locked()) studio.prepareAi();

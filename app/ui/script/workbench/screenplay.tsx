@@ -58,7 +58,7 @@ function Screenplay({
       section.current?.scrollIntoView({ block: 'start' });
     };
     show();
-    // A dialog that is closing still has the focus, so do it again once that has closed.
+    // A dialog that is closing still has the focus, so call `show` again when it has closed.
     document.querySelector('dialog[open]')?.addEventListener('close', show, { once: true });
   });
 

@@ -34,7 +34,7 @@ export function createProjectWorkbench(studio: StudioContext) {
       revealAsked = true;
       studio.render();
     },
-    /** True once after each `revealScreenplay`. */
+    /** Returns true only for the first call after each `revealScreenplay`. */
     takeReveal(): boolean {
       const asked = revealAsked;
       revealAsked = false;

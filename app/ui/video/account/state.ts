@@ -6,7 +6,7 @@ export interface SignedInUser {
   loginName?: string;
   email?: string;
   role: 'admin' | 'studio' | 'user';
-  /** In balance units, at most six decimals. */
+  /** With at most six decimals. */
   credits?: number;
   wallet?: number;
   unlimitedCredits?: boolean;

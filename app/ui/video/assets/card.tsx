@@ -93,7 +93,7 @@ function Player({ asset, type }: { asset: PageAsset; type: 'audio' | 'video' }):
 
 export interface CardActions {
   rename(asset: PageAsset): void;
-  /** Without a text the name stays. */
+  /** Ends the renaming. Without `text`, the asset keeps its old name. */
   endRename(asset: PageAsset, text?: string): void;
   copy(asset: PageAsset): void;
   retry(asset: PageAsset): void;

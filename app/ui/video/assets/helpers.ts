@@ -8,7 +8,7 @@ import { assetLibrary, type PageAsset } from './state.ts';
 
 // ---- Names
 
-/** The name without its last ending. */
+/** Returns the file name without its extension. */
 export const fileStem = (name: string): string => name.replace(/\.[^./\\]+$/, '').trim();
 
 const CHINESE = /[\u3400-\u9fff]+/;
@@ -52,7 +52,7 @@ export function assetMediaType(asset: Typed): AssetMediaType {
 
 export const isAudioAsset = (asset: Typed): boolean => assetMediaType(asset) === 'audio';
 
-/** Generated videos are results, not references. Assets that wait for review may not be used yet. */
+/** Generated videos are results, not references. Assets that wait for review must not be used yet. */
 export const isReferenceLibraryAsset = (asset: PageAsset | null | undefined): boolean =>
   Boolean(asset) &&
   asset?.inLibrary !== false &&

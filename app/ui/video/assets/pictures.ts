@@ -75,8 +75,8 @@ export function coverImageValues(value: unknown): unknown {
 export const safeCoverImageUrl = (value: unknown): string => safeImageUrl(coverImageValues(value));
 
 /**
- * The library's copy of a reference, because a published upload expires. It must be the version that the reference names, in this
- * account and project: a newer version would show a picture that was never sent.
+ * Returns the address of a reference's copy in the library, because the published upload expires. The copy must belong to this
+ * account and project, and have the version that the reference names: a newer version would show a picture that was never sent.
  */
 export function referenceLibraryPreviewUrl(item: unknown, type: 'image' | 'audio' | 'video' = 'image'): string {
   const user = authState.authenticated ? authState.user?.username : '';

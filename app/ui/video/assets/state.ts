@@ -32,7 +32,7 @@ export interface PageAsset {
   pendingUpload?: boolean;
   saveError?: string;
   sourceImageOwner?: string;
-  /** In memory only, never stored. */
+  /** This field and the next three exist only in memory and are never stored. */
   blob?: Blob;
   previewUrl?: string;
   originalFile?: File;

@@ -59,7 +59,7 @@ function grid(count: number, name: string): HTMLImageElement[] {
   document.body.append(...images);
   return images;
 }
-/** Counts turns of the event loop, because a busy machine may need any amount of time. */
+/** Waits for a number of turns of the event loop. A fixed time could be too short on a busy machine. */
 async function settle(): Promise<void> {
   for (let turn = 0; turn < 100; turn++) await new Promise(resolve => setImmediate(resolve));
 }

@@ -19,7 +19,7 @@ import { changeControl, readControl, StoredBatch } from './records/store.ts';
 
 export interface BatchNotice {
   text: string;
-  /** Errors and answers to clicks are shown before the batch's state, a plain notice only after it. */
+  /** An error or the answer to a click replaces the batch's state. A plain notice is shown only if there is no state to show. */
   kind: 'plain' | 'answer' | 'error';
 }
 
@@ -37,14 +37,14 @@ export class BatchSession extends Store {
   private stored: StoredBatch | undefined;
   private revision = 0;
   private warming: object | undefined;
-  /** Unknown tasks that were already looked for. Those not found were sent or deleted, or only the other page has them. */
+  /** Ids of tasks that this page doesn't know and that it has already looked for on the disk. */
   private readonly sought = new Set<string>();
 
   get batch(): BatchRecord | undefined {
     return this.stored?.batch;
   }
 
-  /** The batch, as long as it is the signed-in account's and the open project's. */
+  /** The batch, or undefined if another account is signed in or another project is open. */
   get current(): BatchRecord | undefined {
     const { batch } = this;
     return batch?.owner === signedInName() && batch.projectId === currentGenerationProjectId() ? batch : undefined;
@@ -93,7 +93,7 @@ export class BatchSession extends Store {
     await this.whileBusy(() => work(batch, this.watch())).catch(error => this.fail(error));
   }
 
-  /** Changes the batch and saves it at once. */
+  /** Changes the batch and saves it immediately. */
   edit(change: (batch: BatchRecord) => void): void {
     const batch = this.current;
     try {
@@ -119,7 +119,7 @@ export class BatchSession extends Store {
   replace(next: BatchRecord): void {
     const stored = this.requireStored();
     const { batch } = stored;
-    // Switch the old batch off. Otherwise another page that runs it would go on paying for its shots, on top of the new batch's.
+    // Switch the old batch off. Otherwise another page that runs it would continue to pay for its shots, besides the new ones.
     if (next.id !== batch.id && this.controls(batch).running && !this.isRunningHere(batch))
       changeControl(batch.owner, batch.id, { running: false });
     stored.replace(next);
@@ -146,7 +146,7 @@ export class BatchSession extends Store {
     if (!this.requireStored().save()) this.superseded();
   }
 
-  /** For places where a failure can't be shown, or where another message is more important. */
+  /** Like `save`, but returns false on a failure: for places that can't show one, or that have a more important message. */
   saveQuietly(): boolean {
     try {
       this.save();

@@ -70,7 +70,7 @@ export class BatchSource {
     });
   }
 
-  /** The shown batch. Undefined if the user doesn't want to give it up, or if the batch changes while they are asked. */
+  /** Asks the question, if there is one. Returns the shown batch, or undefined if the user declines or the batch changes. */
   private async released(question: (batch: BatchRecord) => string): Promise<BatchRecord | undefined> {
     const { session } = this;
     if (session.busy || !session.current) return undefined;

@@ -9,7 +9,7 @@ import { createRefTag, isTag, type Referable } from './tags.ts';
 
 interface Options {
   root?: HTMLElement | null;
-  /** Looked at before the library and the composer's pictures. */
+  /** Searched before the library and the composer's pictures. */
   assets?: readonly Referable[];
   silent?: boolean;
 }

@@ -11,7 +11,7 @@ import { renderReferenceMedia } from './media.tsx';
 import { uploadReferenceMedia } from './media-uploads.ts';
 import { composer } from './state.ts';
 
-/** A button that opens a file picker; the same files may be picked again. */
+/** Makes a button open a file picker. The user can pick the same files again. */
 function bindPicker(
   button: 'uploadBtn' | 'uploadAudioBtn' | 'uploadVideoBtn',
   picker: 'fileInput' | 'audioFileInput' | 'videoFileInput',

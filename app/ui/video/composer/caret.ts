@@ -3,8 +3,8 @@
 import { captureEditorRange } from './helpers.ts';
 
 /**
- * Sets the selection. A caret inside a reference, where a drop may point, is moved behind it. A caret right after a text is put
- * into that text, because an input method loses its place between two nodes.
+ * Sets the selection. A drop may put the caret inside a reference; it is then moved behind the reference. A caret right after a
+ * text is put into that text, because an input method loses its place between two nodes.
  */
 export function setSelectionRange(range: Range): void {
   const { startContainer: node } = range;
@@ -54,7 +54,7 @@ export function insertNodeAtCaretIn(root: HTMLElement, node: Node): void {
   setSelectionRange(range);
 }
 
-/** The character right before the caret, and its place. Null if the two aren't in the same text node. */
+/** Returns the character right before the caret and its place, or null if it isn't in the same text node as the caret. */
 export function characterBeforeCaret(root: Node): { text: Text; offset: number; character: string } | null {
   const range = captureEditorRange(root);
   const text = range?.startContainer;

@@ -12,7 +12,7 @@ import type { ProjectEditorDraft } from './state.ts';
 type Item = ReferenceImageItem | ReferenceMediaItem;
 type WithFilePrint<T> = T & { filePrint?: string };
 
-/** Drafts with more than this in their files stay in two records until their files change. */
+/** Drafts whose files are larger than this in total stay in two records until their files change. */
 const MERGE_MAX_BYTES = 1024 * 1024;
 const MERGE_DELAY_MS = 1_000;
 const READ_MS = 10_000;
@@ -67,7 +67,7 @@ async function put(records: ProjectEditorDraft[], outdated: string[] = []): Prom
 }
 
 async function writeWhole(draft: ProjectEditorDraft): Promise<void> {
-  // Remember the files before the write ends: the next write may begin by then, and it reaches the disk after this one.
+  // Remember the files now, not when the write ends: the next write may begin earlier, and it reaches the disk after this one.
   remember(draft.key, filesOf(draft));
   try {
     await put([{ ...draft, images: withFilePrints(draft.images), media: withFilePrints(draft.media) }], [wordsKey(draft)]);

@@ -19,7 +19,7 @@ class ProjectEditor extends Store {
 }
 export const projectEditor = new ProjectEditor();
 
-/** The account and project of the composer; none while projects are off or nobody is signed in. */
+/** Returns the composer's account and project, or null while projects are off or nobody is signed in. */
 export function projectEditorScope(): ProjectScope | null {
   const owner = authState.authenticated ? authState.user?.username : '';
   return projectWorkspaceEnabled() && owner ? { owner, projectId: currentGenerationProjectId() } : null;

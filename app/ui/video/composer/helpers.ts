@@ -8,7 +8,7 @@ import { composer } from './state.ts';
 export const editEditor = () => element('editEditor');
 export const editImageList = () => element('editImageList');
 
-/** Where the caret or the selection is, as long as it began inside `root`. */
+/** Returns the caret or the selection, or null if it didn't begin inside `root`. */
 export function captureEditorRange(root: Node): Range | null {
   const selection = getSelection();
   return selection?.rangeCount && root.contains(selection.anchorNode) ? selection.getRangeAt(0).cloneRange() : null;

@@ -14,7 +14,7 @@ export function ImagePreviewDialog(): VNode {
   );
 }
 
-/** Shows the first address of an item that loads. */
+/** Shows an item's picture. If one of its addresses doesn't load, the next one is tried. */
 export function preview(item: unknown): void {
   const image = element('previewImage');
   if (!image) return;

@@ -73,8 +73,8 @@ function sendImage(file: File, name: string, originalName: string, signal?: Abor
 }
 
 /**
- * Remembers the project, and in the edit dialog the task, that pictures are added to, so that a late answer changes nothing else.
- * Pictures are looked up by id, because opening a draft again creates new objects.
+ * Remembers the project that pictures are added to, and in the edit dialog also the task. A late answer then can't change another
+ * project or task. Pictures are looked up by id, because opening a draft again creates new objects.
  */
 function captureUploadTarget(images: Images) {
   const scope = projectEditorScope();

@@ -89,7 +89,7 @@ export async function handlePromptFiles(files: readonly File[], range?: Range | 
   return true;
 }
 
-/** Only pictures can be dropped on the row of pictures. */
+/** Handles a drop on the row of pictures, which accepts only pictures. */
 export async function handleImageUploadDrop(event: DragEvent): Promise<void> {
   event.preventDefault();
   event.stopPropagation();

@@ -42,7 +42,7 @@ test.each([
   expect(composer.images).toEqual([]);
 });
 
-test('a sound that is not in the library yet is uploaded, even if the user goes on typing', async () => {
+test('a sound that is not in the library yet is uploaded, even if the user continues typing', async () => {
   const file = new File(['~'], 'rain.ogg', { type: 'audio/ogg' });
   const rain = asset('rain', { name: '雨', mediaType: 'audio', localSaved: false, pendingUpload: true, blob: file });
   let isCurrent = true;

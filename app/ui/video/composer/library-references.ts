@@ -52,7 +52,7 @@ function isPresent(asset: PageAsset, options: ReferenceOptions): boolean {
 
 // ---- Saved assets, by their address
 
-/** Where the library serves the asset to this account; empty for any other address. */
+/** Returns the asset's address if it is in this account's library, and an empty text for any other address. */
 function libraryAddress(asset: PageAsset): string {
   const address = asset.dataUrl || asset.url || '';
   if (!URL.canParse(address, location.href)) return '';
@@ -221,7 +221,7 @@ export function schedulePromptAssetScan(delay = SCAN_AFTER_MS): void {
 
 const nameOf = (asset: PageAsset) => asset.name || fileStem(asset.originalName ?? '') || '资产';
 
-/** If an upload has failed, its error must stay on the status line, and no success is shown. */
+/** Whether the upload of any of these assets has failed. Its error must then stay on the status line. */
 const hasFailed = (assets: readonly PageAsset[]): boolean =>
   [...composer.images, ...composer.referenceMedia].some(
     ({ status, assetId }) => status === 'failed' && assets.some(({ id }) => id === assetId),

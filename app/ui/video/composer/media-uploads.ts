@@ -15,7 +15,10 @@ import { composer } from './state.ts';
 import { UNNAMED } from './tags.ts';
 import { showUploadProblems } from './upload-problems.ts';
 
-/** Checks both sounds and clips, whichever is added: while one of them is over its limit, nothing more is accepted. */
+/**
+ * Returns an error message if the model takes fewer sounds or clips, else an empty text. Both kinds are always checked: while
+ * one of them is over its limit, nothing more is accepted.
+ */
 function overLimit(added: readonly ReferenceMediaItem['type'][]): string {
   const model = modelCapabilitiesFor(selectedDerodoModel());
   for (const { kind, limit, label } of CLIP_LIMITS) {

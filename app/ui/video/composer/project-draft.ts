@@ -79,7 +79,7 @@ const readComposer = (scope: ProjectScope): ProjectEditorDraft => ({
 const isEmpty = ({ prompt, fixedPrompt, images, media }: ProjectEditorDraft) =>
   !prompt && !fixedPrompt.trim() && !images.length && !media.length;
 
-/** While a batch shows its shots in the composer, the draft is what the user had in it before. */
+/** Returns the composer's content as a draft. While a batch shows its shots there, returns what the user had in it before. */
 export function captureProjectEditorDraft(scope = projectEditor.projectEditorScope): ProjectEditorDraft | null {
   if (!scope?.owner || !scope.projectId || projectEditor.projectEditorRestoring) return null;
   const held = composer.batchComposerDraft;

@@ -40,7 +40,7 @@ export const promptEdits = new Store();
 /** Ids of references that were removed from the composer. If undo brings back a tag of one, it is drawn as plain text. */
 const gone = new Set<string>();
 
-/** Call it for each reference that leaves the composer. */
+/** Records that these references were removed from the composer. */
 export function markReferencesRemoved(items: readonly { id: string }[]): void {
   for (const { id } of items) gone.add(id);
 }

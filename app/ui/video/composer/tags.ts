@@ -29,7 +29,7 @@ export const isTag = (node: Node | null | undefined): node is HTMLElement =>
 
 export const typeOfTag = (tag: HTMLElement): MediaType => (tag.dataset.type as MediaType) || 'image';
 
-/** In a batch, the pictures of a shot may still be uploading, so their local files are shown first. */
+/** Shows an item's picture. In a batch, it may still be uploading, so its local file is shown first. */
 export function showThumbnail(image: HTMLImageElement | null, item: Pick<Referable, 'localPreview'>): void {
   if (!image) return;
   if (composer.batchComposerDraft && item.localPreview) image.src = item.localPreview;
@@ -51,7 +51,7 @@ export function createRefTag(item: Referable): HTMLElement {
   picture.draggable = false;
   if (type === 'image') showThumbnail(picture, item);
 
-  // An icon and not a letter: an input method right behind the tag would write into the tag's last text.
+  // Use an icon, not a letter: an input method right behind the tag would write into the tag's last text.
   const remove = document.createElement('button');
   remove.type = 'button';
   remove.title = '删除引用';

@@ -43,7 +43,7 @@ test.each([
     undefined,
     '/api/derodo-download?url=https%3A%2F%2Fa.example%2F&filename=',
   ],
-])('makes a download address for %s', (_case, source, of, start) => {
+])('there is a download address for %s', (_case, source, of, start) => {
   expect(videoDownloadUrl(source, 1, of).startsWith(HERE + start)).toBe(true);
 });
 

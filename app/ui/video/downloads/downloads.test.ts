@@ -101,7 +101,7 @@ test('files in a granted folder get unused names, and an incomplete file is remo
 test.each([
   [2 ** 30 - 4, '所选视频总大小超过 1 GB，请分批打包下载', video],
   [9, '所选 2 个视频均下载失败；任务 #a：服务器返回了空文件', () => video('')],
-])('no package is made when the second video says that it has %i bytes: %s', async (size, message, first) => {
+])('no package is made if the videos are too large or incomplete (%i bytes announced): %s', async (size, message, first) => {
   vi.stubGlobal('fetch', async (url: string) => (url === '/a' ? first() : video('video', { 'Content-Length': size })));
   vi.mocked(createGrowingFile).mockReturnValue(file);
   await expect(downloadSelectedTasksAsPackage([item('a'), item('b')], '')).rejects.toThrow(message);

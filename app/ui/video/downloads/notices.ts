@@ -1,4 +1,4 @@
-// Short notices about downloads: one on the page and one inside the preview player. A new notice replaces the older one there.
+// Short notices about downloads: one on the page and one inside the preview player. Each new notice replaces the older one.
 import { publicNoticeText } from '../../../rules/notice.ts';
 import { toast } from '../../kit/design/toast.tsx';
 

@@ -12,7 +12,7 @@ interface FetchProgress {
 }
 
 const REPORT_MS = 100;
-/** After this time, reading pauses for the page's other work. Data that has already arrived would be read without a pause. */
+/** After this time, reading pauses for the page's other work. Otherwise, a video that arrives quickly would freeze the page. */
 const TURN_MS = 8;
 
 type OnProgress = (progress: FetchProgress) => void;

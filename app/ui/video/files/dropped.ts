@@ -103,7 +103,7 @@ function unique<F extends DroppedFile>(files: readonly F[], key: (file: F) => un
 
 type WithHandle = DataTransferItem & { getAsFileSystemHandle?(): Promise<FileSystemHandle | null> };
 
-/** Reads all parts of the drop at once, because a drop can't be read after its event. */
+/** Reads all parts of the drop during its event, because they can't be read later. */
 export async function collectDataTransferFiles(drop: DataTransfer): Promise<DroppedFile[]> {
   const attempt = <T>(read: () => T): T | null => {
     try {

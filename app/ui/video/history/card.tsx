@@ -21,7 +21,7 @@ import { billingLine, historySourceLabel, historyTaskMetaText, historyTaskPrompt
 /** The row in the form that functions for tasks expect. */
 const asTask = (row: HistoryTask): TaskLike => ({ ...row, parentTaskId: row.taskId });
 
-/** The address at which the row's video plays, or nothing. An upscaled video plays only from its finished upscaled version. */
+/** The address at which the row's video plays, or ''. An upscaled video plays only from its finished upscaled version. */
 export function historyPlaybackUrl(row: HistoryTask): string {
   if (row.status !== 'succeeded' || !row.videoUrl || historyTaskExpired(row)) return '';
   const delivery = pageTaskServices().upscale?.primary?.({ parentTaskId: row.taskId });

@@ -31,7 +31,7 @@ export interface CardBodyProps {
   context: CardContext;
   /** The task is already being generated again. Another try would be charged too. */
   resubmitted: boolean;
-  /** Absent without projects. */
+  /** All versions of the task's video. Absent if the task belongs to no project. */
   group: VersionGroup | undefined;
   /** The current day, as `dayOf` returns it. */
   today: string;

@@ -9,7 +9,7 @@ import { taskStatusMeta } from './status.ts';
 export interface CardProps extends Omit<CardBodyProps, 'status' | 'resubmitted' | 'group'> {
   groupOf(task: VideoTaskRecord): VersionGroup | undefined;
   isResubmitted(task: VideoTaskRecord): boolean;
-  /** Filled at the first drawing, so that the list looks complete when it appears. */
+  /** True if the card is filled at the first drawing, so that the list looks complete when it appears. */
   first: boolean;
   hidden: boolean;
   selected: boolean;

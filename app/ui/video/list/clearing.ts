@@ -27,7 +27,7 @@ const CHUNK = 100;
 
 type ClearAction = typeof clearAllTasksNow | typeof clearSelectedTasks;
 
-/** Asks, then clears exactly what the question was about, however the list changes while the dialog is open. */
+/** Asks the user, then clears exactly the tasks that the question was about, even if the list has changed by then. */
 export async function confirmDeleteAction(action: ClearAction | unknown): Promise<void> {
   if (typeof action !== 'function') return;
   const world = () => [authState.user?.username, taskList.taskClearGeneration, currentGenerationProjectId()].join('\n');
@@ -147,7 +147,7 @@ async function clearAccountTasks(): Promise<boolean | undefined> {
   return true;
 }
 
-/** "清除选中": the confirmed tasks, or the selected cards. Chunks that the cloud confirmed stay deleted when a later one fails. */
+/** Clears the confirmed tasks or, without them, the selected cards. If one chunk fails, the chunks before it stay deleted. */
 export async function clearSelectedTasks(confirmedTasks?: readonly Deletable[]): Promise<void> {
   if (taskList.taskClearInFlight) return;
   const targets =

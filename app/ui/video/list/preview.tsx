@@ -19,7 +19,7 @@ export function playbackOf(task: VideoTaskRecord, { services }: CardContext): st
   return task.videoUrl || saved || services.upscale?.primary?.(task) ? taskPlaybackUrl(task) : '';
 }
 
-/** The computer's own copy, for when the cloud's stream fails. */
+/** The address of the copy on this computer, which plays if the cloud's stream fails. Empty if there is no copy. */
 function offlineCopy(task: VideoTaskRecord, { services }: CardContext): string {
   const usable = task.localVideoUrl && !services.upscale?.primary?.(task) && window.rozudovuLibrary?.isLocal();
   return usable ? new URL(String(task.localVideoUrl), location.href).href : '';

@@ -39,7 +39,7 @@ export function modelDurationsFor(model: string): number[] {
   return durations.length || isLive(model) ? durations : DEFAULT_DURATIONS;
 }
 
-/** Returns the only variant whose standard name differs at most in case: older versions stored "1080P" for "1080p". */
+/** Finds the one variant with this standard name, in capital or small letters: older versions stored "1080P" for "1080p". */
 function sameStandard(variants: readonly ModelVariant[], value: string): string | undefined {
   if (!STANDARD_RESOLUTION.test(value)) return undefined;
   const alike = variants.filter(variant => variant.resolution.toLowerCase() === value.toLowerCase());
@@ -108,7 +108,7 @@ export function modelRatiosFor(model = selectedDerodoModel()): string[] {
   return Array.isArray(listed) && listed.length ? listed : [...RATIOS];
 }
 
-/** What a live model must state before anything can be sent with it. */
+/** True when a live model lacks ratios, durations or resolutions. Nothing can be sent with it then. */
 export const lacksParameters = (model: string): boolean =>
   isLive(model) && !(modelRatiosFor(model).length && modelDurationsFor(model).length && variantsOf(model).length);
 
@@ -152,7 +152,7 @@ const LIMITS = [{ kind: 'image', limit: 'maxImages', label: '图片' }, ...CLIP_
 const isFrame = (image: ReferenceImageItem) => image.frameRole === 'first_frame' || image.frameRole === 'last_frame';
 const countOf = (media: Media, type: string) => media.filter(item => item.type === type).length;
 
-/** A live model takes references of a kind only up to a stated number, or when the provider itself counts them. */
+/** Throws if a live model states no limit for a kind of reference that the task uses, unless the provider checks the number. */
 export function validateTaskReferenceCapabilities(model: string, images: Images, media: Media): void {
   const record = recordOf(model);
   if (record?.source !== 'live') return;

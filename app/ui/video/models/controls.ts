@@ -58,7 +58,7 @@ export function bindVideoChannel(): void {
 
 // ---- Price
 
-/** A calculation that ends in the total, because the total is what the button spends. */
+/** Shows the price as a calculation that ends in the total, because the total is what the button spends. */
 function showPrice(model: string, ready: boolean, loading: boolean, required: number): void {
   const mode = modelBillingModeFor(model);
   const { word, quantity } = billingUnit(mode);

@@ -1,5 +1,5 @@
-// The selects of model, resolution, ratio and duration. They hold what is chosen, and offer what the model lists and the chosen
-// model allow. Publishing a list also fills the tables that every price, picker, check and submission reads.
+// The selects of model, resolution, ratio and duration. They hold the user's choice. `renderDerodoModels` fills them from a list
+// of models, and also fills the tables that every price, picker, check and submission reads.
 import { own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { authState } from '../account/state.ts';

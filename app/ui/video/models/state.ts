@@ -1,4 +1,4 @@
-// The models that the account may buy, in tables by model id, and how reading them goes.
+// The models that the account may buy, in tables by model id, and whether loading them has worked.
 import type { BillingMode } from '../../../rules/prices.ts';
 import { Store } from '../store.ts';
 
@@ -27,7 +27,7 @@ export interface ModelCapabilities {
   requiresMedia?: boolean;
 }
 
-/** One row of the cloud's model list as it came; the catalog reads either spelling of each field. */
+/** One row of the cloud's model list, unchanged. `readModel` knows all spellings of its fields. */
 export type ModelCatalogRow = Record<string, unknown>;
 
 type Table<Value> = Readonly<Record<string, Value>>;

@@ -342,7 +342,7 @@ class Binder<A extends PlanAsset> {
 export const bindingTriples = (bindings: readonly Partial<Binding>[]): unknown[][] =>
   bindings.map(({ assetId, name, type }) => [assetId, name, type]);
 
-/** A plan without its fingerprint: the callers make different ones. */
+/** Returns a plan without its fingerprint, because each caller makes a different one. */
 export function bindPrompt<A extends PlanAsset>(
   text: string,
   library: AssetIndex<A>,

@@ -32,7 +32,7 @@ function jsonNames(value: string): string[] | undefined {
   }
 }
 
-/** Splits a line into names. Undefined if the line is prose, which ends the list. The first line never counts as prose. */
+/** Splits a line into names. Returns undefined for prose, which ends the list. The first line never counts as prose. */
 function tokensOf(line: string, isFirst: boolean): string[] | undefined {
   const tokens: string[] = [];
   let start = 0;

@@ -97,7 +97,7 @@ export function dialogueAt(text: string, known: KnownNames, context = ''): Speak
   return { ...speaker, annotation: joinNotes(notes, speaker.annotation) };
 }
 
-/** One row may hold several speakers: each piece ends with its quote or at a semicolon. */
+/** Splits a row into pieces, because it may hold several speakers. A piece ends with its quote or at a semicolon. */
 export function dialogueSegments(text: string): string[] {
   const segments: string[] = [];
   let start = 0;

@@ -52,7 +52,7 @@ function taskOf(address: string): { id: string; isOriginal: boolean } {
 export class Opening {
   private readonly over = new AbortController();
   private readonly openedAt = Date.now();
-  /** What is being played: the video, later perhaps the computer's copy. */
+  /** The address that is played: first the video's own, later perhaps that of the copy on this computer. */
   private active: string;
   private localCopy: string;
   private recovering = false;

@@ -234,7 +234,7 @@ export function openEditPromptModal(task?: VideoTaskRecord | null): void {
 
 const SUBJECT_LINE = /^\s*主体\s*(?:[:：]|$)/;
 
-/** In a line of subjects, "小明=@小明" says no more than "@小明". */
+/** Shortens "小明=@小明" to "@小明" in a line of subjects, where both mean the same. */
 export function canonicalizeEditSubjectReferences(prompt: string, images: readonly { name?: string }[]): string {
   const names = [...new Set(images.map(({ name }) => name?.trim() ?? '').filter(Boolean))].sort((a, b) => b.length - a.length);
   const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');

@@ -21,7 +21,7 @@ export const videoMediaErrorKind = (player: Pick<HTMLMediaElement, 'error'>): Me
 const USUAL_WAIT_S = 20;
 const POLL_DELAY_MS = { shortest: 1_000, longest: 120_000 };
 
-/** The cloud is still preparing the video, so the task is polled again. */
+/** Polls the task again while the cloud prepares its video. Returns false if the task isn't in the list or has failed. */
 export function syncTaskToPendingVideoResult(taskId: string, seconds?: number): boolean {
   const task = taskList.tasks.find(({ parentTaskId }) => parentTaskId === taskId.trim());
   if (!task || task.status === 'failed') return false;

@@ -129,7 +129,7 @@ async function read(owner: string): Promise<void> {
   const [title, content] = [stringOf(found.title).trim(), stringOf(found.content).trim()];
   const updatedAt = stringOf(found.updatedAt);
   const before = announcementState.notice;
-  // A change of time, title or text is a new announcement, also from a service that sends no time.
+  // Any change of the time, title or text makes a new announcement. So this works even if the service sends no time.
   announcementState.notice =
     found.enabled === true && (title || content)
       ? { title, content, updatedAt, version: JSON.stringify([updatedAt, title, content]) }
@@ -139,7 +139,7 @@ async function read(owner: string): Promise<void> {
   maybeShowAnnouncement();
 }
 
-/** An outage changes nothing: the last announcement stays. */
+/** Reads the current announcement. If that fails, the last one stays. */
 export function loadAnnouncement(): Promise<void> {
   const owner = announcementOwner();
   if (!owner) return Promise.resolve();

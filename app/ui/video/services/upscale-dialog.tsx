@@ -7,9 +7,9 @@ import { capture } from '../../kit/scope.ts';
 
 interface UpscaleDialogOptions {
   title: string;
-  /** A retry only asks again for the outcome of the current attempt. */
+  /** True if a retry only asks again for the outcome of the current attempt. */
   resumes: boolean;
-  /** The cloud no longer has the video that it would have to process. */
+  /** True if the cloud no longer has the video that it would have to process. */
   expired: boolean;
   account(): string;
   retry(): Promise<unknown>;
@@ -70,7 +70,7 @@ export function openUpscaleDialog(options: UpscaleDialogOptions): OpenDialog {
   return dialog;
 }
 
-/** Gives a card its one button to the dialog, or takes it away. */
+/** Adds the button that opens the dialog to a card. If `press` is null, removes the button. */
 export function placeUpscaleButton(card: HTMLElement, press: (() => void) | null): void {
   const found = card.querySelector<HTMLButtonElement>('[data-upscale-result]');
   if (!press) {

@@ -132,7 +132,7 @@ let capacityWaitBegan = 0;
 export const capacityWaitMs = (): number =>
   Date.now() < capacityWaitBegan ? 0 : (submissionQueue.submissionCapacityUntil ?? 0) - Date.now();
 
-/** Safe to call at any time and from anywhere. */
+/** Starts the waiting tasks that can be sent now. Safe to call at any time. */
 export function processTaskQueue(): void {
   const key = taskStorageKey();
   // No task is paid for while its record can't be stored.
@@ -213,7 +213,7 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
         if (obstacle && obstacle !== 'balance') return () => putBack(task, '本次尚未提交，等待继续');
         return () => {
           applyFailure(task, error, no, isActive);
-          // The cloud keeps its refusal with the key. Once there is money again, the shot needs a new task.
+          // The cloud keeps its refusal with the task's key. Once the account has credits again, the shot needs a new task.
           if (obstacle) window.DaveduBatchRunner?.freeShot(task);
           // The user has deleted the card in another page. This is no failure of the model, and the card must not come back.
           else if (isTaskDeletedError(error)) dropDeletedTask(task);

@@ -43,8 +43,8 @@ const firstId = (task: Known): string => idsOf(task)[0] ?? displayId(task);
 const groupOf = (task: Known): string => task.versionGroupId || firstId(task);
 
 /**
- * Returns a function that says whether a task has an unfinished regeneration, even one that is stored but no card yet. For many
- * tasks, call this once.
+ * Returns a function that returns true if a task is already being made again. Stored tasks without a card count too. To check a
+ * whole list of tasks, call this only once.
  */
 export function pendingResubmissions(): (task: VideoTaskRecord) => boolean {
   const shown = new Set(taskList.tasks.flatMap(idsOf));

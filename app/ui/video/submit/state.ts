@@ -8,7 +8,7 @@ class SubmissionQueue extends Store {
   readonly isGenerating: boolean = false;
   /** Nothing is sent before this time, because the cloud was full. */
   readonly submissionCapacityUntil: number = 0;
-  /** The queue's timer, and what spaces the batch runner's tasks. */
+  /** The queue's timer, and the times that keep the batch runner's tasks apart. */
   readonly legacyTaskQueue: {
     queueTimer?: Timer | null;
     nextSubmissionAt?: number;

@@ -54,7 +54,7 @@ export interface SubmissionResult {
 }
 
 interface SubmitOptions {
-  /** Whether the submission is still wanted. A caller that passes this must store the task's record itself. */
+  /** Returns true while the submission is still wanted. A caller that passes this must store the task's record itself. */
   isActive?: () => boolean;
 }
 

@@ -20,7 +20,7 @@ export function taskIsActive(task: VideoTaskRecord | null | undefined, generatio
 
 type Cancellable = Identified & { cancelled?: unknown; idempotencyKey?: unknown; idempotency_key?: unknown };
 
-/** Works on tasks, on stored entries and on bare keys, so that deleted tasks are neither stored nor restored. */
+/** Returns true for cancelled and deleted tasks. `task` may be a task, a stored entry or a key. */
 export function taskIsCancelled(task: Cancellable | string | null | undefined): boolean {
   if (!task) return false;
   const cancelled = taskList.cancelledTaskKeys;

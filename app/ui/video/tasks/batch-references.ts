@@ -34,7 +34,7 @@ export const subjectKeys = (references: References) => [
   ...new Set(automationSubjectInfo(stringOf(references?.sourceText)).bindingNames.map(nameKey)),
 ];
 
-/** Only the images that the shot's bindings name and its list allows, in the order of the bindings. */
+/** Returns only the images that the shot's bindings name and its list allows, in the order of the bindings. */
 export function filterAutomationImages(images: Images, references: References, readyOnly = true): ReferenceImageItem[] {
   if (!references?.contextId) return [];
   const named = references.bindingVersion === 2 ? null : subjectKeys(references);
@@ -45,7 +45,7 @@ export function filterAutomationImages(images: Images, references: References, r
   return bound.filter(id => allowed.includes(id)).flatMap(id => own.find(image => image.assetId === id) ?? []);
 }
 
-/** Like `filterAutomationImages`, for voices and clips, whatever their status. */
+/** Like `filterAutomationImages`, but for voices and clips, and with any status. */
 export function filterAutomationMedia(media: Media, references: References): ReferenceMediaItem[] {
   const allowed = distinctIds(references?.allowedMediaAssetIds);
   const own = media.filter(

@@ -9,7 +9,7 @@ const DELETE = { method: 'DELETE', path: '/api/user/tasks' };
 let world: World;
 let page: Page;
 let asked: { title: string; description: string; note: string }[];
-/** What happens while the question is open. */
+/** Called while the confirmation question is shown. */
 let meanwhile: () => void;
 beforeEach(async () => {
   world = await createWorld();
@@ -52,7 +52,7 @@ test('clearing a project removes the confirmed tasks, and keeps tasks that are a
   ]);
 });
 
-test('the list of an account is cleared only after the cloud has cleared its own', async () => {
+test('an account’s list is cleared only after the cloud has cleared its copy of the list', async () => {
   generate(page, { count: 2 });
   await page.passTime(MINUTE);
   const generation = page.list.taskList.taskClearGeneration;
@@ -97,7 +97,7 @@ test('selected cards are deleted in groups of a hundred, and stay if the cloud r
   expect(cards()).toHaveLength(4);
 });
 
-test('a refused card that is deleted in one page also leaves the other page, which would store it again', async () => {
+test('a refused card that is deleted in one page also disappears from the other, which would store it again', async () => {
   world.cloud.arm('refuse', { status: 402, match: POST });
   generate(page);
   await page.passTime(1000);

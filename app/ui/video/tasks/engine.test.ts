@@ -13,7 +13,7 @@ async function openPage(world: World): Promise<Page> {
   return page;
 }
 
-/** Whatever happened to the click: at most one task and one charge, nothing sent twice, and a card that shows the true state. */
+/** Expects at most one task and one charge, nothing sent twice, and a card that shows the true state. */
 function expectOneTask(world: World, page: Page, key: string) {
   const posts = world.cloud.log.find({ ...POST, key });
   const made = [...world.cloud.inside.tasks.tasks.values()].filter(task => task.key === key);
@@ -45,8 +45,8 @@ test.each<[trouble: string, scenario?: ScenarioName, options?: ScenarioOptions]>
   ['the request is lost', 'drop-before'],
   ['the answer is cut off', 'cut-body'],
   ['the service is full', 'video.capacity', { times: 2 }],
-  ['the outcome is open and the task exists', 'video.uncertain'],
-  ['the outcome is open and there is no task', 'video.uncertain', { created: false }],
+  ['the answer doesn’t say whether there is a task, and there is one', 'video.uncertain'],
+  ['the answer doesn’t say whether there is a task, and there is none', 'video.uncertain', { created: false }],
   ['the cloud has to confirm the task', 'video.reconcile', { ms: 40_000 }],
   ['the cloud has to confirm a task that it doesn’t name', 'video.reconcile', { ms: 40_000, noId: true }],
   ['the session has expired', 'signed-out'],
@@ -73,7 +73,7 @@ test.each<[trouble: string, scenario?: ScenarioName, options?: ScenarioOptions]>
   }
 });
 
-test('a click while the stored list is being read is sent when the list is there', async () => {
+test('a click while the stored list is still being read is sent as soon as the list has been read', async () => {
   const world = await createWorld();
   const page = await openPage(world);
   void page.accountChange.switchTaskStateForAuth();

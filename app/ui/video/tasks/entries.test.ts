@@ -48,7 +48,7 @@ test.each<[now: Partial<VideoTaskRecord>, stored: object | null, after?: Partial
   [{ status: 'processing' }, null],
   [{ status: 'succeed' }, null],
   [{ status: 'queued', cancelled: true }, null],
-])('%o is found again after a restart', (now, stored, after) => {
+])('a task with %o is found again after a restart, or isn’t stored at all', (now, stored, after) => {
   const task = makeTask(now);
   const row = taskStorageEntry(task);
   if (!stored || !after) return expect(row).toBeNull();

@@ -76,7 +76,7 @@ export const INTERRUPTED_PREPARATION = '素材准备已中断，视频尚未提�
 
 type StoredState = Pick<StoredTaskEntry, 'localOnly' | 'status' | 'error'>;
 
-/** What is stored of a task's state, or nothing when the task can't be found again. */
+/** Returns the state to store for a task, or null if the next start couldn't find the task again. */
 function storedState(task: VideoTaskRecord): StoredState | null {
   const status = trimmed(task.status).toLowerCase();
   const acknowledged = Boolean(trimmed(task.parentTaskId));
@@ -187,7 +187,7 @@ export function readStoredTaskEntries(text?: string): StoredTaskEntry[] {
   );
 }
 
-// ---- Writing. A change of one task writes the whole list, with thousands of finished tasks, so the text of each task is kept.
+// ---- Writing. Each change of a task writes the whole list, which may contain thousands of tasks. So each task's text is cached.
 
 interface Chunk extends Ordered {
   id: string;

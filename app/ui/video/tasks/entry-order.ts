@@ -1,4 +1,4 @@
-// The order of the task list, on the screen and in storage: newest first, and the copies of one number together in falling order.
+// The order of the task list, on the screen and in storage: newest first, but copies of one number together, as in 7(3), 7(2), 7.
 import { taskNoBase, taskNoRerollIndex } from './numbers.ts';
 
 /** A number and a time, in either spelling. */
@@ -30,7 +30,7 @@ function placeOf(item: Ordered): Place {
 const byCopy = (a: Place, b: Place) => (a.base && a.base === b.base ? b.copy - a.copy : 0);
 const byTime = (a: Place, b: Place) => b.time - a.time || b.number - a.number;
 
-/** Negative when `a` comes first. */
+/** Returns a negative number if `a` comes first. */
 export function compareStoredTaskEntries(a: Ordered, b: Ordered): number {
   const [first, second] = [placeOf(a), placeOf(b)];
   return byCopy(first, second) || byTime(first, second);

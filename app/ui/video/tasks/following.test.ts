@@ -64,7 +64,7 @@ test('the history is still read after the clock was set back', async () => {
   expect(reads()).toBe(before + 1);
 });
 
-test('a video can’t be ordered again while its outcome is open', async () => {
+test('a video can’t be ordered again while the page doesn’t know whether its request arrived', async () => {
   const running = await runningTask();
   world.cloud.arm('drop-before', { match: { method: 'POST', path: '/api/derodo/v1/videos' } });
   const [lost] = generate(page);
@@ -98,7 +98,7 @@ test('a failed task that only the history knows shows its refund, even if the pr
   expect(generate(page)[0]?.taskNo).toBe(3);
 });
 
-test('thousands of tasks come from the history once, and a sync that changes nothing draws and stores nothing', async () => {
+test('thousands of tasks are restored from the history, and a sync that changes nothing draws and stores nothing', async () => {
   const { accounts, tasks } = world.cloud.inside;
   const { parentTaskId } = await finishedTask();
   const { id: _id, number: _number, ...sample } = tasks.tasks.get(parentTaskId!)!;
@@ -191,7 +191,7 @@ test('a disk that is full stops the submission before anything is sent', async (
   });
 });
 
-test('a start restores unfinished tasks at once, and finished ones only when the list is scrolled to them', async () => {
+test('a start restores unfinished tasks immediately, and finished ones only when the list is scrolled to them', async () => {
   const entry = (id: number, status: string) => ({ parent_task_id: `gone-${id}`, status, task_no: `${id}`, request_time: id });
   const stored = Array.from({ length: 12 }, (_, n) => entry(n + 1, n < 5 ? 'succeed' : 'processing'));
   page.entries.writeStoredTaskEntries(stored as never);

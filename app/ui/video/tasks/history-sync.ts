@@ -337,7 +337,7 @@ function unknownNames(rows: readonly HistoryRow[]): Set<string> {
   return new Set(names.filter(Boolean));
 }
 
-/** Merges one page; the new tasks follow `anchor`, the last task of the page before. */
+/** Merges one page. New tasks are inserted after `anchor`, the last task of the previous page. */
 function mergePage(rows: readonly HistoryRow[], bindings: LocalBindings, anchor: VideoTaskRecord | null): VideoTaskRecord | null {
   const known = lookups();
   const replaced = replacedTaskIds();
@@ -429,7 +429,7 @@ export async function restoreServerTaskHistory(options: { silent?: boolean } = {
   }
 }
 
-/** A little less than the timer's 15 s. Otherwise, after a turn that came late, the next one would be skipped as too early. */
+/** A little less than the timer's 15 s. Otherwise, if one sync started late, the next one would be skipped as too early. */
 const SYNC_EVERY_MS = 14_000;
 const LIST_VIEWS = new Set(['', 'home', 'generate']);
 

@@ -2,7 +2,7 @@
 // later from the cloud's history, except for three kinds of tasks, which must stay in the list:
 // - Tasks that the cloud never accepted. Without their record they couldn't be generated again.
 // - Shots. The history doesn't know their batch.
-// - Tasks that replace another one. Without them, the other one could be generated again twice.
+// - Tasks that replace another one. Without their record, the user could regenerate the replaced task a second time.
 import { isObject, type JsonObject } from '../../../rules/records.ts';
 
 function rowsOf(text: string): JsonObject[] {

@@ -8,7 +8,7 @@ import { pause } from '../../../rules/waits.ts';
 type Keyed = { idempotencyKey: string };
 
 const claims = new Map<string, { granted: Promise<boolean>; release(): void }>();
-/** The keys whose locks this page has, or is just giving back. */
+/** The keys whose locks this page has, or is just releasing. */
 const held = new Set<string>();
 
 /** Claims a task for this page, unless another page has it. */
@@ -37,7 +37,7 @@ export function claimTask({ idempotencyKey: key }: Keyed): void {
 /** Tells whether this page works on the task. If it has only read the task, another page may have a newer record of it. */
 export const isClaimed = ({ idempotencyKey: key }: Keyed): boolean => claims.has(key);
 
-/** Whether this page has the task. Once false, this stays false: the other page may have sent the task before releasing it. */
+/** Returns whether this page has the task. A "no" is final, because the other page may have sent the task before releasing it. */
 export function ownsTask(task: Keyed): Promise<boolean> {
   claimTask(task);
   return claims.get(task.idempotencyKey)?.granted ?? Promise.resolve(true);

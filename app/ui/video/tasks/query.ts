@@ -31,7 +31,7 @@ export async function queryTaskWithFallback(task: VideoTaskRecord): Promise<{ ch
   return { channel: 'derodo', data: await queryTaskByChannel(task, 'derodo') };
 }
 
-// ---- What an answer makes of the task
+// ---- Applying an answer to the task
 
 type Change = Partial<VideoTaskRecord>;
 
@@ -133,7 +133,7 @@ function textOf(value: unknown): string {
   }
 }
 
-/** Suppliers also use status 400 for a missing task. The task may still have been generated and charged: the history tells. */
+/** Suppliers also use status 400 for a missing task. The task may still have been made and charged, so check the history next. */
 export function isTaskNotFoundError(error: unknown): boolean {
   if (![0, 400, 404, 410].includes(statusOf(error))) return false;
   const { message, code, detail, error: inner } = objectOf(error);

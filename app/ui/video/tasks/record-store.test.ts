@@ -68,7 +68,7 @@ test('a failed write rejects the flush, and the next set writes the whole text a
   expect(await onDisk()).toBe('[1]');
 });
 
-test('refuses keys and texts that could not be read back', async () => {
+test('the store refuses keys and texts that could not be read back', async () => {
   const store = createTaskRecordStore();
   await store.ready('k'.repeat(2000));
   for (const key of ['', 'k'.repeat(2001)]) expect(() => store.get(key)).toThrow('任务存储身份无效');

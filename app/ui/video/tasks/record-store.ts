@@ -21,7 +21,7 @@ interface TaskRecordStore {
   get(key: string): string;
   /** The text that is on the disk now. Another page may have written it. */
   newest(key: string): Promise<string>;
-  /** Takes the text at once and writes it later; `flush` tells whether that worked. */
+  /** Changes the text in memory immediately and writes it to the disk later. `flush` tells whether that worked. */
   set(key: string, raw: string, options?: WriteOptions): true;
   remove(key: string): true;
   /** Resolves when the text that was current at the call, or a newer one, has reached the disk. */
@@ -150,7 +150,7 @@ export function createTaskRecordStore(): TaskRecordStore {
     return connection;
   };
 
-  /** Resolves with what `work` gave once the transaction has reached the disk. */
+  /** Resolves with the value that `work` passed to `give`, when the transaction has reached the disk. */
   const transaction = async <T>(
     work: (store: IDBObjectStore, give: (value: T) => void, refuse: (error: unknown) => void) => void,
   ) => {

@@ -96,7 +96,7 @@ export type TaskStatus =
   | 'processing'
   | 'restoring'
   | 'retry'
-  /** The outcome of the paid request is unknown: settled by looking its key up, never by sending again. */
+  /** Perhaps the cloud has accepted the paid request. The page looks up its key to find out, and never sends it again. */
   | 'reconciliation_required'
   | 'succeed'
   | 'failed'
@@ -394,7 +394,7 @@ export function imagesForGenerateRequest(images: readonly ReferenceImageItem[]):
   return stored;
 }
 
-/** Changes whenever what the card shows changes. */
+/** Returns a text that changes whenever the card would look different. */
 export function taskRenderSignature(task: VideoTaskRecord): string {
   const { text, badge, hint } = describe(task);
   const options = task.options ?? {};

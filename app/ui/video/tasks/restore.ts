@@ -36,13 +36,13 @@ export const TASK_RESTORE_BATCH_SIZE = 5;
 
 // ---- Loading the stored list
 
-/** Decides about the tasks that weren't sent. If another page works on one, this page neither sends it nor offers it again. */
+/** Decides what happens to tasks that weren't sent. If another page works on one, this page neither sends nor offers it again. */
 function settleUnsent(entries: readonly StoredTaskEntry[], elsewhere: ReadonlySet<string> | null): void {
   for (const entry of entries) {
     // A waiting shot is claimed later, by the page in which its batch continues.
     if (!entry.localOnly || (entry.status === 'queued' && batchIdOf(entry))) continue;
-    // If the browser can't tell, a task that looks interrupted may still be running in another page. So it is treated as sent:
-    // its key is closed in the cloud before it can be generated again.
+    // If the browser can't tell what other pages work on, a task that looks interrupted may still be running in one of them. So
+    // it is treated as sent: its key is closed in the cloud before it can be generated again.
     const busy = elsewhere ? elsewhere.has(entry.idempotencyKey) : entry.error === INTERRUPTED_PREPARATION;
     if (busy) {
       Object.assign(entry, {
@@ -74,7 +74,7 @@ let loading: { key: string; done: Promise<boolean> | null } = { key: '', done: n
 /** Drops a running read, because it is for the previous account. */
 export const forgetStoredTaskLoad = (): void => void (loading = { key: '', done: null });
 
-/** True once the account's list can be read and written. Until then nothing is stored, and no video is submitted. */
+/** Returns true once the account's list can be read and written. Until then nothing is stored, and no video is submitted. */
 export function loadStoredTaskIndex(): boolean | Promise<boolean> {
   if (taskList.taskStorageModuleUnavailable) return false;
   const key = taskStorageKey();
@@ -114,7 +114,7 @@ export function loadStoredTaskIndex(): boolean | Promise<boolean> {
   return done;
 }
 
-/** For the page's start. If a sync has read the list already, reading it again would count entries with cards as new ones. */
+/** Reads the stored list unless a sync has already read it. A second read would count entries with cards as new ones. */
 export const ensureStoredTaskIndex = (): boolean | Promise<boolean> =>
   (taskList.taskStorageReadyKey !== '' && taskList.taskStorageReadyKey === taskStorageKey()) || loadStoredTaskIndex();
 
@@ -156,7 +156,7 @@ export async function restoreNextStoredTaskBatch(): Promise<void> {
   try {
     const placeholders = addNextCards();
     if (!placeholders.length) return;
-    // Show videos that are saved on this computer at once, without waiting for the cloud.
+    // Immediately show videos that are saved on this computer, without waiting for the cloud.
     void taskVersions()?.poll?.(true);
     raiseNextTaskNumber();
     sortTasksByCreatedTime();
@@ -217,7 +217,7 @@ const isVersionOfCard = ({ versionGroupId }: StoredTaskEntry) =>
 const isUnsent = (entry: StoredTaskEntry) => entry.localOnly && Boolean(batchIdOf(entry) || entry.sourceTaskId);
 
 /**
- * Reads what other pages have done with the shots of batches and with this page's cards, and shows it at once. Other tasks come
+ * Reads what other pages have done with the shots of batches and with this page's cards, and updates the cards. Other tasks come
  * from the cloud's history. Rejects if the disk can't be read.
  */
 export async function readShotsOfOtherPages(): Promise<void> {

@@ -7,7 +7,7 @@ import { type Identified, taskSelectionKey } from './keys.ts';
 import { currentProjectTasks, taskInCurrentProject } from './project-scope.ts';
 import type { VideoTaskRecord } from './record.ts';
 
-/** The grouping of versions, once it is loaded. Until then every task is shown by itself. */
+/** The grouping of versions, once it is loaded. Until then every task has a card of its own. */
 export const taskVersions = (): Partial<TaskVersions> | undefined => window.DaveduTaskVersions;
 
 // ---- Filter and selection

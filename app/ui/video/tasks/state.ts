@@ -23,7 +23,7 @@ class TaskList extends Store {
   readonly nextQueueSeq: number = 0;
 
   readonly taskStorageModuleUnavailable: boolean = false;
-  /** The task list key whose records are loaded; nothing is written or submitted while it isn't the current account's. */
+  /** The storage key of the loaded task list. Nothing is stored or submitted unless it is the current account's key. */
   readonly taskStorageReadyKey: string = '';
   readonly taskPersistenceFailure: PersistenceFailure = '';
 

@@ -18,7 +18,7 @@ const GAP_MS = 4_000;
 const NUMBERS_AT_ONCE = 200;
 export const READ_MS = 15_000;
 
-/** How many reads look for a finished video that the desktop doesn't know: its project may never have been on this computer. */
+/** After so many reads, stop waiting for a video that the desktop doesn't list: its project may be on another computer only. */
 const MAX_LOOKS = 12;
 
 export const RESULTS = '/api/desktop-local/project-results';
@@ -78,7 +78,7 @@ function applyRow(task: VideoTaskRecord, row: LocalResult, failure = ''): boolea
 
 const looks = new WeakMap<VideoTaskRecord, number>();
 
-/** Videos that the desktop knows without a number. They get the number on their card, unless their file already has its name. */
+/** Lists the videos that have no number on the desktop yet, with the number on their card. A saved file keeps its name. */
 function missingNumbers(rows: ReadonlyMap<string, LocalResult>): { taskId: string; projectId: string; taskNo: string }[] {
   return taskList.tasks.flatMap(({ parentTaskId: taskId = '', projectId, taskNoLabel, taskNo: number, requestIndex }) => {
     const row = rows.get(taskId);
@@ -122,7 +122,7 @@ async function read(): Promise<void> {
     const row = rows.get(task.parentTaskId ?? '');
     if (!row) {
       if (isFinished(task)) looks.set(task, (looks.get(task) ?? 0) + 1);
-      // This result only said that the library was missing.
+      // `showSaveFailure` made this result while the library was missing. The library is back now.
       if (task.localResult?.id === '') {
         task.localResult = null;
         changed = true;
@@ -142,14 +142,14 @@ async function read(): Promise<void> {
     if (scope.current()) await actOnFiles(RESULTS, { action: 'task-numbers', tasks });
 }
 
-// ---- When
+// ---- When to read
 
 const isFinished = (task: VideoTaskRecord): boolean => task.status === 'succeed' && !task.historyArchived;
 
 /** A save that failed is tried again by the desktop, so it counts as under way. */
 const UNDER_WAY = new Set(['waiting', 'queued', 'saving', 'error', 'upscale_waiting']);
 
-/** Also true for videos that the cloud no longer keeps: the desktop notices that only when it tries to save them. */
+/** Returns true while a finished video is being saved. The cloud may have deleted it: the desktop notices that only on saving. */
 const isSaving = (task: VideoTaskRecord): boolean =>
   task.localResult?.state
     ? task.status === 'succeed' && UNDER_WAY.has(task.localResult.state)

@@ -27,7 +27,7 @@ export async function waitWhile(waiting: () => boolean, mostMs: number): Promise
   while (waiting() && Date.now() < end) await pause(LOOK_MS);
 }
 
-/** A caller may come while the page is still finding out who is signed in. */
+/** Waits until the page has found out who is signed in. Throws if that isn't the owner. */
 export const ready = (owner: string): Promise<void> =>
   whileSignedIn(
     owner,

@@ -2,7 +2,7 @@
 
 const takesSpace = (element: Element) => element.getClientRects().length > 0;
 
-/** A dialog of the page, or the desktop's question whether to leave. */
+/** Whether the page shows a dialog, or the desktop's question before exit. */
 export const hasOpenDialog = (document: Document): boolean =>
   [...document.querySelectorAll('dialog[open], [aria-modal="true"], #desktopExitModal:not([hidden])')].some(takesSpace);
 

@@ -154,7 +154,7 @@ export function openReleaseCenter({ bridge, info, preview, onPublished }: Center
       throw new Failure('此窗口仅用于本地模拟更新。正式版本须先完成构建、上传和线上验收；当前草稿已保留。');
     }
     const before = published[kind];
-    // If the first attempt of a retry did arrive, this version is already published.
+    // A retry skips this check, because its first attempt may already have published this version.
     if (!isRetry(collected) && before && compareVersions(before.version, release.version) >= 0)
       throw new Failure(`云端已有此类型 v${before.version}，请填写更高版本号。`);
     if (!(await confirmPublication(collected, info.demo))) return;

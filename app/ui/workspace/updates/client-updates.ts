@@ -104,7 +104,7 @@ function createUpdateCheck(bridge: DaveduClientRelease, info: ClientReleaseInfo)
   }
 
   async function check(manual: boolean): Promise<void> {
-    // The installer's view doesn't wait for the feed, so that the user can restart at once if an update is ready.
+    // The installer's view doesn't wait for the feed, so that the user can restart immediately if an update is ready.
     if (manual) await native?.manualCheck();
     if (checking) return;
     checking = true;

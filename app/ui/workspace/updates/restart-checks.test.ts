@@ -50,7 +50,7 @@ test.each<[string, string, unknown, unknown]>([
   expect(await outcome(true)).toBe(careless);
 });
 
-test('pages and open components run their own checks, and are told when unsaved work may be discarded', async () => {
+test('pages and open components run their own checks, which learn whether the user discards unsaved work', async () => {
   const told: unknown[] = [];
   page.document.body.innerHTML = '<input value="雨夜">';
   page.DaveduUpdateRestartPage = async options => {

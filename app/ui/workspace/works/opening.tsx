@@ -71,7 +71,7 @@ export async function openWorksCenter(trigger: Element | null, options: OpenOpti
     opened = null;
     clearInterval(watch);
     center.session.end();
-    // Remove the content at once, not after the closing animation: a player would keep its file in use, and the works of this
+    // Remove the content now, not after the closing animation: a player would keep its file in use, and the works of this
     // account would stay visible.
     dialog.update(null);
     dialog.close();

@@ -1,5 +1,5 @@
-// How the reference pictures of the model in the form are processed. A stored model's choice is saved at once, for all
-// customers; a new model's is saved with the model.
+// Chooses how a model's reference pictures are processed. For a stored model, the choice is saved immediately and applies to all
+// customers. For a new model, it is saved with the model.
 import type { VNode } from 'preact';
 import type { EyeMaskMode } from '../../../../rules/eye-mask.ts';
 import { Failure } from '../../../../rules/failure.ts';

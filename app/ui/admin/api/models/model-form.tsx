@@ -84,7 +84,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
   const modelApis = () => admin.data.apis ?? [];
   const mask = createMaskMode(admin);
   let draft = modelDraftOf(undefined, []);
-  /** The key of the form's fields: each fill draws them from the start, with their sections folded. */
+  /** Used as the key of the form's fields. Filling the form changes it, so that the sections of the form are folded again. */
   let fills = 0;
   let open = false;
   let cancellable = false;
@@ -108,7 +108,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
 
   const changed = (name: keyof ModelDraft) => updateDependentFields(draft, name, modelApis());
 
-  /** Keeps the choice while that provider exists; else takes `fallback`, or the only one there is. */
+  /** Keeps the selected provider, or takes `fallback` if none is selected. If that one doesn't exist, takes the only provider. */
   function keepProviderChoice(fallback = ''): void {
     if (!admin.data.apis) return;
     const choice = providerChoice(draft.apiConfigId || fallback, modelApis());

@@ -9,7 +9,7 @@ export interface UpscaleDraft {
   field: string;
   on: string;
   off: string;
-  /** The model or its provider had the option already, so "off" is worth saving. */
+  /** True if the model or its provider already has the option. Then "off" has to be saved, too. */
   configured: boolean;
 }
 

@@ -1,4 +1,4 @@
-// For a model that a provider lists: which models of the catalog already sell it, and which id a new one would get.
+// Compares a model from a provider's list with the catalog: finds the models that already sell it, and a free id for a new one.
 import {
   type DiscoveredModel,
   MODEL_ID_LIMIT,

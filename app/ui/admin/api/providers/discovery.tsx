@@ -74,7 +74,7 @@ export function createDiscovery(admin: AdminConsole, form: ModelForm) {
       admin.redraw();
     }
 
-    /** Resolves against the catalog as it is now, which may have changed since the row was drawn. */
+    /** Looks the model up in the current catalog, which may have changed since the row was drawn. */
     function pick(item: DiscoveredModel, choice: { createNew?: boolean; localId?: string }): void {
       const { candidate, existing } = resolveDiscoveredModel(item, context(), choice);
       if (choice.localId && !existing) {

@@ -60,7 +60,7 @@ function draftOf(settings: JsonObject) {
 
 type Draft = ReturnType<typeof draftOf>;
 
-/** Asks for the key again if the address has a new origin: the cloud would send the stored key there. */
+/** Throws if the address has a new origin and no key was typed, because the cloud would send the stored key to that origin. */
 function connectionOf({ endpoint, apiKey, ...stored }: Draft) {
   const usesStored = stored.apiKeyConfigured && !apiKey.trim() && endpoint.trim();
   if (usesStored && changesOrigin(stored.savedEndpoint, endpoint)) throw new Failure(KEY_NEEDED_AGAIN);

@@ -24,7 +24,7 @@ export interface ClipMetadata {
 }
 
 export interface FrameSample {
-  /** Seconds from the start of the window. */
+  /** Seconds from the start of the analysed part. */
   time: number;
   dataUrl: string;
 }
@@ -74,7 +74,7 @@ async function moveTo(video: HTMLVideoElement, time: number, job: MediaJob): Pro
 export async function seek(video: HTMLVideoElement, time: number, job: MediaJob): Promise<void> {
   check(job);
   await moveTo(video, time, job);
-  // Limited, because a clip may show one frame for seconds.
+  // The number of checks is limited, because a clip may show one frame for seconds.
   for (let looks = 0; looks < MAX_FRAME_CHECKS && !showsPosition(video) && !isCancelled(job); looks++) await pause(10);
   check(job);
 }
@@ -173,7 +173,10 @@ export async function readClip(file: Blob, job: MediaJob): Promise<ClipMetadata>
   }
 }
 
-/** The middles of equal parts, one per 2.5 s and at most 12. The two ends let an analysis compare neighbouring windows. */
+/**
+ * Returns the middles of equal parts: one part for each 2.5 s, at most 12. `sceneEdges` adds a time near each end, so that an
+ * analysis can compare neighbouring parts of the video.
+ */
 export function sampleTimes(length: number, sceneEdges: boolean): number[] {
   const count = Math.min(12, Math.max(1, Math.ceil(length / 2.5)));
   const middles = Array.from({ length: count }, (_, index) => (length * (index + 0.5)) / count);
@@ -208,7 +211,7 @@ export async function analyzeFrames(
     canvas.height = Math.max(1, Math.round(video.videoHeight * scale));
     const context = canvas.getContext('2d');
     if (!context) throw new Failure('无法创建抽帧画布。');
-    // Characters per frame, so that all frames of a window fit into one request of 8 MB.
+    // Characters per frame, so that all frames of one analysis fit into one request of 8 MB.
     const budget = sceneEdges ? 520_000 : 680_000;
     const frames: FrameSample[] = [];
     for (const time of sampleTimes(length, sceneEdges)) {

@@ -1,4 +1,4 @@
-// Conversions under a media job. Each has a worker of its own, which ends with the conversion or with the job.
+// Conversions that belong to a media job. Each has its own worker, which ends with the conversion or with the job.
 import { Failure } from '../../../../rules/failure.ts';
 import { type ConvertTexts, convert, MP4_TOO_LONG, type MediaCompatJob } from '../convert.ts';
 import { check, guarded, type MediaJob, type OnStatus } from './job.ts';

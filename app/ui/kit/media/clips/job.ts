@@ -14,7 +14,7 @@ export interface PreparedClip {
 /** `progress` goes from 0 to 1. */
 export type OnStatus = (text: string, progress?: number) => void;
 
-/** The recorder format that works for one size and rate, and those that were found not to. */
+/** The recorder format that works for one picture size and frame rate, and the formats that were found not to work. */
 export interface EncodingProfile {
   mime: string;
   rejected: Set<string>;
@@ -32,7 +32,7 @@ export interface MediaJob {
   readonly audioReaders: Map<Blob, Promise<ClipReader>>;
   readonly encodingProfiles: Map<string, EncodingProfile>;
   recorder: MediaRecorder | null;
-  /** Reported instead of a plain cancellation. */
+  /** The error that the job's waits fail with, instead of a plain cancellation. */
   failure: Error | null;
   disposed: boolean;
   parent: MediaJob | null;
@@ -195,7 +195,7 @@ export function wait<T>(
   });
 }
 
-/** Waits for the operation with a time limit. It never stops the operation: its owner releases what it opened. */
+/** Waits for the operation with a time limit. A late operation isn't stopped: its owner has to release what it opened. */
 export function guarded<T>(operation: Promise<T>, job: MediaJob, ms: number, message: string): Promise<T> {
   operation.catch(() => {});
   return wait<T>(job, { ms, message }, ({ resolve, reject }) => operation.then(resolve, reject));

@@ -2,7 +2,7 @@
 import { ALL_FORMATS, AudioBufferSink, BlobSource, Input } from 'mediabunny';
 import { Failure } from '../../../../rules/failure.ts';
 
-/** Samples per second of every window of speech. */
+/** Samples per second of the sound that `audioWindow` returns. */
 export const AUDIO_RATE = 16_000;
 const MEASURED_PACKETS = 120;
 
@@ -11,7 +11,7 @@ export interface ClipReader {
   metadata(): Promise<{ width: number; height: number; frameRate: number; bitrate: number }>;
   /** The coding of the picture, such as "avc" or "hevc". */
   codec(): Promise<string | null>;
-  /** How many frames there are, and where the last one ends, whatever the length of the sound. */
+  /** The number of frames, and the second at which the last one ends. The sound may be longer or shorter. */
   picture(): Promise<{ frames: number; duration: number }>;
   audioMetadata(): Promise<{ sampleRate: number } | null>;
   /** Mono, at `AUDIO_RATE`. */

@@ -1,4 +1,5 @@
-// Cuts windows of a clip's sound for transcription: 16 kHz, mono, and marked when silent so that silence is never uploaded.
+// Cuts short pieces, called windows, out of a clip's sound for transcription. They are 16 kHz mono. Silent ones are marked, so
+// that silence is never uploaded.
 import { Failure } from '../../../../rules/failure.ts';
 import { wav } from '../../../../rules/wav.ts';
 import { isPositive, openReader } from './clip.ts';
@@ -46,7 +47,7 @@ export async function extractAudioWindow(
   }
 }
 
-/** Decodes only the window. All windows of a file on one job share one reader, which lives as long as the job. */
+/** Decodes only this window. All windows that a job reads from one file share one reader, which stays open until the job ends. */
 export async function extractFileAudioWindow(file: Blob, start: number, duration: number, job: MediaJob): Promise<SpeechWav> {
   check(job);
   if (typeof AudioDecoder === 'undefined') throw new Failure('长视频分段读取需要新版 Chrome / Edge，请更新浏览器后重试。');

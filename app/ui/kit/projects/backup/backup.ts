@@ -23,7 +23,7 @@ interface Series {
 export interface WorkflowProjectManager {
   owner: string;
   project: { id: string; name: string };
-  /** With the changes that the user is making now. */
+  /** Includes the changes that the user is making now. */
   data: Series;
   /** Fails when the session has ended or the project has changed. */
   guard(): void;
@@ -50,7 +50,7 @@ export interface ProjectBackup {
   media: { included: false; note: string };
 }
 
-/** Returns the ids of the episodes, after an empty id that stands for the project as a whole. */
+/** Returns an empty id, which means the whole project, followed by the ids of the episodes. */
 export const episodeIds = ({ episodes }: Series): string[] => ['', ...episodes.map(({ id }) => id)];
 export const scopesOf = (project: string, series: Series): string[] => episodeIds(series).map(id => productionScope(project, id));
 

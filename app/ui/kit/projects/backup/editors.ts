@@ -7,7 +7,7 @@ import { type PackagedEditor, packageRecord } from '../package-cache.ts';
 
 export const SOUNDS = ['music', 'flashSound', 'dialogue'] as const;
 
-/** What a package has to know of the editing page's snapshot. All its other fields travel as they are. */
+/** What a package has to know of the editing page's snapshot. All other fields are copied unchanged. */
 type EditorSnapshot = {
   owner: string;
   projectId: string;

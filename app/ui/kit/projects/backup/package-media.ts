@@ -17,7 +17,7 @@ export const PICTURE_ADDRESS = /^data:(image\/(?:png|jpeg|webp));base64,([A-Za-z
 export interface ProjectPackage {
   backup: ProjectBackup;
   metadata: PackageMetadata;
-  /** By entry name. */
+  /** Keyed by entry name. */
   files: Record<string, Blob>;
 }
 

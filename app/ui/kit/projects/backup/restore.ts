@@ -66,7 +66,7 @@ function writeEntries(entries: readonly BackupEntry[]): void {
   }
 }
 
-/** Holds the lock of every scope's video queue while `work` runs; never waits for one. */
+/** Holds the lock of every scope's video queue while `work` runs. If a lock is taken, calls `busy` instead of waiting for it. */
 function underLocks(owner: string, scopes: readonly string[], work: () => Promise<void>, busy: () => void): Promise<void> {
   const [scope, ...rest] = new Set(scopes);
   return scope === undefined
@@ -74,7 +74,7 @@ function underLocks(owner: string, scopes: readonly string[], work: () => Promis
     : withLockIfFree(lockNames.workflowVideo(owner, scope), () => underLocks(owner, rest, work, busy), busy);
 }
 
-/** A restore that must still be completed or undone. The journal of a complete restore also stays until the next one. */
+/** Returns a restore that must still be completed or undone. The journal of a complete restore also stays until the next one. */
 async function openRestore(key: string): Promise<{ journal: RestoreJournal; committed: boolean } | null> {
   const record = await readRestore(key);
   if (!record) return null;

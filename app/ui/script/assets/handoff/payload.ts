@@ -58,7 +58,7 @@ function shotText(draft: NovelScriptDraft, shot: StudioShot): string {
   return [text, customStyleText(draft, 'video')].filter(Boolean).join('\n');
 }
 
-/** Undefined while the asset's current picture isn't saved in the library yet. */
+/** The library id of the asset's picture, or undefined while its current picture isn't saved in the library yet. */
 const libraryPicture = (asset: StudioAsset) => (asset.stagedImageKey ? undefined : asset.libraryId);
 
 /** The parts of an episode that the batch runner gets and the user can still change. Compare two results to find a change. */

@@ -53,7 +53,7 @@ function occurrences<Asset extends ShotAsset>(assets: readonly Asset[], source: 
   return found.sort((a, b) => a.start - b.start || b.end - a.end);
 }
 
-/** Ignores a name inside a longer name. Throws if two names overlap only partly. */
+/** Finds the assets that the text names. Ignores a name inside a longer name, and throws if two names overlap only partly. */
 function nameMatches<Asset extends ShotAsset>(
   assets: readonly Asset[],
   text: string,

@@ -25,7 +25,7 @@ export interface ImageFrame {
 
 export interface Scopes {
   scope(): StudioImageScope;
-  /** Throws when the draft may not be changed, or no longer belongs to the scope. */
+  /** Throws when the draft must not be changed now, or no longer belongs to the scope. */
   guard(scope: StudioImageScope): void;
 }
 

@@ -35,7 +35,7 @@ export function createStudioImageLoader(scopeKey: () => string) {
   );
   return {
     scopeKey,
-    /** Drops the pictures of another account, project or draft first. */
+    /** Returns the loaded pictures, without those of another account, project or draft. */
     media() {
       media.reset(scopeKey());
       return media;

@@ -13,7 +13,7 @@ interface BarProps {
   /** The assets that the actions apply to, and the name of this group. */
   targets: StudioAsset[];
   targetLabel: string;
-  /** Whether the pictures are the user's next step: making them, then saving them in the library. */
+  /** True when the user's next step is to make the pictures, or to save them in the library. */
   due: boolean;
   onSettings(): void;
   /** Further buttons, before the bar's own. */

@@ -69,7 +69,7 @@ function catalogRows(candidates: StudioAsset[], episode: StudioEpisode, batch: S
 /** An extraction never replaces assets that the user made or edited, or that have a picture or a voice. */
 const PROTECTED = ['manual', 'promptEdited', 'imageKey', 'libraryId', 'stagedImageKey', 'referenceImageKey', 'voiceId'] as const;
 
-/** For a draft without a catalog, whose episodes hold their own assets. */
+/** The rows for a draft without a catalog. Such a draft keeps its assets in the episodes. */
 function episodeRows(candidates: StudioAsset[], episode: StudioEpisode, batch: StudioBatch): ReviewRow[] {
   const sameName = (a: StudioAsset, b: StudioAsset) => a.kind === b.kind && a.name.normalize('NFKC') === b.name.normalize('NFKC');
   const same = batch.designVersion === 1 ? sameAsset : sameName;
@@ -94,7 +94,7 @@ export function reviewAssetRows(
   return catalog ? catalogRows(candidates, episode, batch, catalog) : episodeRows(candidates, episode, batch);
 }
 
-/** Starts the review of a finished batch, and preselects as many candidates as can be saved at once. */
+/** Starts the review of a finished batch, and preselects as many candidates as the episode can take. */
 export function initializeAssetReview(episode: StudioEpisode, batch = episode.assetBatch, draft?: NovelScriptDraft): void {
   if (!batch) return;
   const rows = reviewAssetRows(episode, batch, draft).filter(row => !row.added);

@@ -1,4 +1,4 @@
-// The public art styles. The copy of the last visit is shown at once, and the cloud is only asked whether it has changed.
+// The public art styles. The page first shows its copy from the last visit, and asks the cloud only whether that copy is current.
 import { readBounded } from '../../../../rules/bytes.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { objectOf, stringOf } from '../../../../rules/records.ts';

@@ -47,7 +47,7 @@ interface StyleSaving {
 }
 
 export function createStyleDetail(host: AssetHost, { locked, saving, choice, save }: StyleSaving) {
-  /** Undefined while the dialog shows the user's own style. */
+  /** The public style that the dialog shows. Undefined while it shows the user's own style. */
   let entry: StyleEntry | undefined;
   let custom = editableStyle(undefined);
   let purpose: StylePurpose = 'base';

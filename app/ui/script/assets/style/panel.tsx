@@ -58,7 +58,7 @@ function LoadPublished({ style }: { style: StyleSettings }): VNode | null {
 
 interface PanelProps {
   style: StyleSettings;
-  /** No style has been chosen yet. */
+  /** True while no style has been chosen yet. */
   initial: boolean;
   welcome?: ComponentChildren;
   ratio: ComponentChildren;

@@ -67,7 +67,7 @@ export function createStudioStyleSettings(host: AssetHost) {
   const forget = onInstalledPrompts(host.render);
   const detail = createStyleDetail(host, { locked, saving: () => saving.busy, choice, save });
 
-  /** Undefined while no style is chosen. */
+  /** The name of the chosen style, or undefined while none is chosen. */
   function chosenName(): string | undefined {
     const chosen = choice();
     return chosen?.type === 'custom' ? chosen.name : presetName(chosen?.id);

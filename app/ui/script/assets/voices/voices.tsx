@@ -30,7 +30,7 @@ type Check = () => void;
 const binding = (voice: LibraryAsset | undefined): VoiceFields => ({ voiceId: voice?.id ?? '', voiceName: voice?.name ?? '' });
 
 export function createStudioVoices(host: AssetHost) {
-  /** Undefined until the library has been read. */
+  /** The voices in the library. Undefined until the library has been read. */
   let audios: LibraryAsset[] | undefined;
   let listing = false;
   let disposed = false;

@@ -1,5 +1,5 @@
-// A numbered list or a row of headings may be anything. It counts as shots only under a storyboard title, or if every entry
-// mentions the camera.
+// A numbered list or a row of headings may be about anything. It counts as shots only if every entry mentions the camera. For
+// numbers and time ranges, a storyboard title above them is enough.
 import type { ManualLine, ManualRow } from './lines.ts';
 
 const STORYBOARD_TITLE =

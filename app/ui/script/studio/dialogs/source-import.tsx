@@ -26,7 +26,7 @@ function readTransfer(json: string, owner: string, projectId: string): Pick<Entr
   try {
     record = { ...JSON.parse(json) };
   } catch {
-    // Refused below, like any other record that is not ours.
+    // The checks below refuse the empty record.
   }
   const { text, name } = record;
   if (record.owner !== owner || record.projectId !== projectId || !isText(text, MAX_TRANSFER))
@@ -142,7 +142,7 @@ export function createSourceImport(session: StudioSession) {
     unsaved,
     receiveTransfer,
 
-    /** True when an older draft's single text is in none of the episodes. */
+    /** Returns true if the draft still has the single source text of an older version, and no episode contains that text. */
     preservedSource(): boolean {
       const draft = session.draft();
       return draft !== undefined && /\S/.test(draft.source) && !draft.episodes.some(episode => episode.script === draft.source);

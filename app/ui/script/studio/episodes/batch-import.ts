@@ -47,7 +47,7 @@ export class BatchImport {
     if (!draft) return false;
     return [...this.received.content].some(([id, content]) => {
       const episode = draft.episodes.find(one => one.id === id);
-      // A new split that has no results yet leaves the old shots in place.
+      // An unfinished new split leaves the old shots in place, so comparing the contents wouldn't show the change.
       if (!episode || episode.shotBatch?.complete === false) return true;
       return studioStale(episode.shotBatch, episode, draft) || deliveredContent(draft, episode) !== content;
     });

@@ -104,7 +104,7 @@ export function createEpisodeFlows(session: StudioSession) {
   }
 
   return {
-    /** The user's choice shows at once, while it is still being saved. */
+    /** Returns the mode that the user has chosen, even while the choice is still being saved. */
     processingMode(): ProcessingMode {
       const episode = session.episode();
       if (choosing && choosing.episode === episode) return choosing.mode;

@@ -1,4 +1,5 @@
-// Older versions had a model divide a text into episodes. Such a request is still read back and applied, but never sent.
+// Older versions let a model divide a text into episodes. The answers to those requests are still read and applied, but no new
+// request is sent.
 import { Failure } from '../../../../rules/failure.ts';
 import { isFilled, isText, joins } from '../../../../rules/text.ts';
 import { changeDraft, remember } from '../../../kit/draft-change.ts';

@@ -24,7 +24,7 @@ interface PartitionRule {
 
 export interface EpisodePreview {
   episode: StudioEpisode;
-  /** The text that the parts join to. */
+  /** The text that all parts together make up. */
   source: string;
   parts: EpisodePart[];
   label: string;
@@ -87,7 +87,7 @@ export class PartitionPanel {
   detect(): void {
     const episode = this.session.episode();
     this.discard();
-    // While locked, leave this empty: `settle` then makes the preview when the lock has ended.
+    // While locked, leave `examined` empty: `settle` then makes the preview when the lock has ended.
     this.examined = this.session.locked() ? {} : { episode, source: episode?.script };
     try {
       this.session.host.guard();

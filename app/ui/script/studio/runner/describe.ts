@@ -1,4 +1,4 @@
-// Has a model describe single shots, three at the same time.
+// Lets a model write the descriptions of single shots, three at the same time.
 import { Failure } from '../../../../rules/failure.ts';
 import { studioPromptText, studioShotDescription } from '../../../../rules/prompt-display.ts';
 import { isFilled } from '../../../../rules/text.ts';
@@ -51,7 +51,7 @@ function targetsOf(episode: StudioEpisode, { shot, plan }: DescribeOptions): Stu
   return shots.filter(each => each.request || !studioShotDescription(each, episode) || (manual && !each.generatedInstructions));
 }
 
-/** Asks the user before a description is replaced that was written by hand or paid for. */
+/** Returns true if the new descriptions may replace the old ones. Asks the user first if those were edited or paid for. */
 async function mayReplace(episode: StudioEpisode, targets: StudioShot[], { shot, plan }: DescribeOptions): Promise<boolean> {
   if (plan) return true;
   if (shot)
@@ -71,7 +71,7 @@ export function createDescribe(
 ): Describe {
   const { host } = session;
 
-  /** True when every target has its description. */
+  /** Requests the missing descriptions. Returns true when every target has one. */
   async function describeShots(
     task: StudioTask,
     draft: NovelScriptDraft,

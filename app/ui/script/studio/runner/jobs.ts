@@ -41,7 +41,7 @@ interface JobRun extends JobPlace {
   resubmit: boolean;
 }
 
-/** What a split and a description tell the model in addition to their text. */
+/** The settings that requests for splits and descriptions send along with the text. */
 export function storyboardSettings(draft: NovelScriptDraft, episode: StudioEpisode): Omit<StudioRequestInput, 'text'> {
   const styleRef = styleReference(draft);
   return { instructions: studioInstructions(draft), ...(styleRef && { styleRef }), knownAssets: knownAssets(draft, [episode]) };

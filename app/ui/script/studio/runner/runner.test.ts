@@ -128,8 +128,8 @@ describe('a split', () => {
   });
 
   test.each([
-    ['a description', { prompt: '我写的', edited: true }, '当前版本会先保存在草稿管理的恢复列表中。'],
-    ['their own texts', {}, ''],
+    ['shots with a description', { prompt: '我写的', edited: true }, '当前版本会先保存在草稿管理的恢复列表中。'],
+    ['shots with only their source text', {}, ''],
   ])('that replaces hand-split shots mentions a restore point only if there is work to keep: %s', async (_, work, kept) => {
     const { studio, draft, disk } = on('shots', '雨停了。');
     const [target = null] = draft.episodes;

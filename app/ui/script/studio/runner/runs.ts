@@ -120,7 +120,7 @@ export function createRuns(
     });
   }
 
-  /** True when the run came to its end without a stop or an error. */
+  /** Runs an extraction or a split. Returns true if it finished without a stop or an error. */
   async function run(options: RunOptions = {}): Promise<boolean> {
     const { plan, groupKind, resubmit = false } = options;
     const all = (plan ?? options).all ?? false;

@@ -131,7 +131,7 @@ export function stopAdaptation(session: StudioSession): void {
   task.message('已停止等待；已提交的原请求保留，尚未提交的准备已取消。');
 }
 
-/** Saves nothing: the draft may no longer be written. */
+/** Doesn't save the draft, because writing it may be forbidden by now. */
 export function stopAllTasks(session: StudioSession): void {
   if (session.allExtraction) session.allExtraction.stop = true;
   for (const task of session.tasks.values()) {

@@ -71,7 +71,7 @@ export function SplitRunButton({
   );
 }
 
-/** True while the split reports in the intake dialog, and not in the step behind it. */
+/** Returns true while the progress of a split is shown in the intake dialog instead of the step behind it. */
 export const reportsInDialog = (studio: Studio): boolean =>
   studio.view.step === 'shots' && studio.plugins.workbench.intakeMode() === 'ai';
 

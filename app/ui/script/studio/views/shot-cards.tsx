@@ -22,7 +22,7 @@ const STATES = {
   empty: { label: '待生成', badge: 'badge plain' },
 };
 
-/** The episode's assets and scene headings, by which a shot finds its own. Made again only when assets or shots change. */
+/** The data that is needed to find the assets of each shot. Made again only when assets or shots change. */
 interface Cast {
   assets: StudioAsset[];
   sceneHeadings: Map<string, string[]>;

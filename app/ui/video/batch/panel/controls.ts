@@ -13,7 +13,7 @@ export interface PanelState extends BatchProgress {
   running: boolean;
   /** Why the run is waiting, or an empty text. */
   delay: string;
-  /** The video page is clearing its task list. */
+  /** True while the video page is clearing its task list. */
   clearing: boolean;
   taskFor(shot: BatchShot): Pick<VideoTaskRecord, 'status' | 'localResult'> | undefined;
 }
@@ -66,7 +66,10 @@ function results({ batch, taskFor }: PanelState) {
   };
 }
 
-/** Counts failed, expired and completed shots once all are final. Before that, only expired ones, and only while nothing runs. */
+/**
+ * Says how many shots failed, expired or were completed. Until all shots are final, it mentions only expired ones, and only
+ * while nothing runs.
+ */
 function outcome(panelState: PanelState): string {
   const { areFinal, failed, expired, done } = results(panelState);
   const lost = expired ? `${expired} 镜已过期，云端视频未能保存到本项目，可重新生成。` : '';

@@ -20,7 +20,7 @@ import { FallbackSection, SourceSection } from './source-section.tsx';
 export interface PanelProps {
   panelState: PanelState;
   project: string;
-  /** A task of the batch may still give a video, or its outcome is unknown. */
+  /** True while a task of the batch may still give a video, or its outcome is unknown. */
   hasOpenTasks: boolean;
   session: BatchSession;
   source: BatchSource;
@@ -78,7 +78,10 @@ function Summary({ panelState, session, run, openReview }: PanelProps): VNode {
   );
 }
 
-/** An estimate from the settings of the last run, or else of the composer. The model dialog shows the price of the run itself. */
+/**
+ * Shows an estimate, from the settings of the last run, or from the composer if the batch hasn't run. The model dialog shows the
+ * price of the run itself.
+ */
 function Cost({ panelState: { batch, rangeError, pending, continuationShots }, session, run }: PanelProps): VNode | null {
   const count = pending.length + continuationShots.length;
   if (rangeError && batch.shots.length) return <p class="batch-cost batch-wrong">{rangeError}</p>;

@@ -46,7 +46,7 @@ export function needsBatchFallback(task: Attempt, control: BatchControl): boolea
 
 export type RunOptions = Required<Pick<TaskOptions, 'model' | 'resolution' | 'video_aspect_ratio' | 'duration_ms'>>;
 
-/** Leaves out the advanced options: they belong to the first model. */
+/** Returns the options for a task of the backup model, without the advanced options: they belong to the first model. */
 export function batchFallbackOptions(
   task: { options: TaskOptions },
   model: VideoServiceModel | undefined,
@@ -94,8 +94,8 @@ export class BatchAttempts<T extends Attempt> {
   readonly tasks: T[];
   private readonly byId: Map<string, T>;
   /**
-   * Regenerations, retries and fallbacks, by the id of the task that they were made for. Some are missing in `tasks`, because
-   * they don't name their batch: those that the user has edited on a card, and those that came from the cloud's history.
+   * Regenerations, retries and fallbacks, by the id of the task that they were made for. Some of them don't name their batch, so
+   * they are missing in `tasks`: tasks that the user has edited on a card, and tasks from the cloud's history.
    */
   private readonly successors = new Map<string, T[]>();
 
@@ -143,8 +143,8 @@ export class BatchAttempts<T extends Attempt> {
   }
 
   /**
-   * True when the task has failed, was cancelled or isn't known to this page. False if the task has a fallback that this page
-   * doesn't know and that may still give a video.
+   * True when the task has failed, was cancelled or isn't known to this page. But a task isn't over while it has a fallback that
+   * this page doesn't know and that may still give a video.
    */
   private isOver(id: string): boolean {
     const task = this.byId.get(id);
@@ -157,8 +157,8 @@ export class BatchAttempts<T extends Attempt> {
   private isGivenUp = (id: string) => own(this.control.fallbackAttempts ?? {}, id)?.status === 'manual-retry';
 
   /**
-   * The failed tasks that the backup model should try now. A task with a successor has had its second attempt, even if the
-   * control record doesn't say so: the user has made it again, or the power failed before that record was on the disk.
+   * The failed tasks that the backup model should try now. A task with a successor is left out, even if the control record has no
+   * entry for it: the user may have made the task again, or the power may have failed before the entry was written.
    */
   dueForFallback(choice: BatchControl = {}): T[] {
     const control = { ...this.control, ...choice };
@@ -206,7 +206,7 @@ export class BatchAttempts<T extends Attempt> {
     return found;
   }
 
-  /** The task that the user has made again from a card, for a shot that has no video and isn't waiting for one. */
+  /** Returns the task that the user has made again from a card. Undefined if the shot has a video or is waiting for one. */
   private successorOf(shot: BatchShot): string | undefined {
     const current = this.byId.get(shot.taskId ?? '');
     if (shot.taskId && !isConfirmedFailure(current) && !isExpired(current)) return undefined;

@@ -55,7 +55,7 @@ export interface BatchRecord {
   endMarker: string;
   markerRulesExplicit: boolean;
   markerPosition: MarkerPosition;
-  /** By the digest of the request. */
+  /** Keyed by the digest of the request. */
   aiRequests: Record<string, AiRequestRecord>;
   /** Source or marker rules have changed since the last split: the batch can't run. */
   dirty: boolean;
@@ -95,7 +95,7 @@ export interface BatchControl {
    * under an older value are then no longer sent.
    */
   replacement?: string;
-  /** By the failed task's local id. Entries are never removed: without its entry a task could go to the backup model again. */
+  /** Keyed by the failed task's local id. Entries are never removed: without its entry a task could get a second fallback. */
   fallbackAttempts?: Record<string, FallbackAttempt>;
 }
 
@@ -146,8 +146,8 @@ export const hasContent = (batch: BatchRecord): boolean => Boolean(batch.source.
 export const taskIdsOf = (shot: BatchShot): string[] => [...(shot.history ?? []), ...(shot.taskId ? [shot.taskId] : [])];
 
 /**
- * Returns the batch's id for when another document or split replaces its shots. This is a new id if an old shot had a task: the
- * user may still make its failed card again, and under the same id that task would count for one of the new shots.
+ * Returns the id that the batch gets when another document or split replaces its shots. If an old shot had a task, the id is new:
+ * the user may still make that shot's card again, and under the old id the task would count for one of the new shots.
  */
 export const idForNewShots = ({ id, shots }: BatchRecord): string =>
   shots.some(shot => taskIdsOf(shot).length) ? newBatchId() : id;

@@ -6,13 +6,13 @@ import type { BatchControl, BatchRecord, BatchShot } from './batch.ts';
 
 type Named = Pick<VideoTaskRecord, 'localId' | 'idempotencyKey' | 'parentTaskId'>;
 
-/** Tasks that another page has submitted come here from the cloud's history, without their local id. But their key ends in it. */
+/** Tasks of another page come from the cloud's history, which has no local ids. But each task's key ends with its local id. */
 const localIdOf = (task: Named) => task.localId || (task.idempotencyKey.split(':').at(-1) ?? '');
 const nameOf = (task: Named) => localIdOf(task) || (task.parentTaskId ?? '');
 
 /**
- * Stored tasks become cards a few at a time. Until then each counts as a task whose outcome is unknown, so that its shot isn't
- * paid for again.
+ * Returns the tasks of the batch. Stored tasks become cards a few at a time. Until then each counts as a task whose outcome is
+ * unknown, so that its shot isn't paid for again.
  */
 export function attemptsOf(batch: AttemptedBatch, control: BatchControl): BatchAttempts<Attempt> {
   const cards = new Set(taskList.tasks.map(nameOf));

@@ -226,7 +226,7 @@ test('a page with an older run takes over the run that was started last', () => 
 test.each<[string, (batch: BatchRecord) => BatchRecord]>([
   ['a new batch', emptyBatchDraft],
   ['other shots that are submitted', batch => ({ ...batch, shots: [{ id: 'new', title: '', text: '雪', taskId: 't9' }] })],
-])('a page with an older copy never overwrites %s, but takes that over', (_name, change) => {
+])('a page with an older copy never overwrites %s, but takes over what is stored', (_name, change) => {
   const [first, older] = twoPages();
   first.replace(change(first.batch));
   older.batch.runFrom = 2;

@@ -103,7 +103,7 @@ export class StoredBatch {
   private readonly key: string;
   /** The stored text as this page last read or wrote it. */
   private storedText: string;
-  /** This page's copy when `storedText` was read or written, as text. If the copy hasn't changed since, nothing is written. */
+  /** This page's batch as text, from the time when `storedText` was read or written. An unchanged batch isn't written again. */
   private ownText: string;
 
   /** `fresh` names the account and project, and is used if their record is missing or unusable. */

@@ -45,7 +45,7 @@ export class ShotReview {
     private readonly run: BatchRun,
   ) {}
 
-  /** Opens the review; with a shot, at that shot and with its details open. */
+  /** Opens the review. If a shot is given, scrolls to it and shows its details. */
   open(shot?: BatchShot): void {
     if (!this.dialog?.open)
       this.dialog = openDialog({ id: 'batchReviewDialog', class: 'batch-review', label: '检查分镜', body: this.view() });

@@ -1,5 +1,5 @@
 // Shots are shown in the same composer in which the user writes. No shot is shown while the composer is in use, and what the user
-// types must never land in a shot by accident.
+// types must never get into a shot by accident.
 import { isInside, placeCaretAtEnd, setSelectionRange } from '../../composer/caret.ts';
 import { editor } from '../../elements.ts';
 import { composerPanel } from './composer-content.ts';
@@ -36,7 +36,7 @@ export class ComposerUse {
 
   get isActive(): boolean {
     if (this.isChoosingFiles) return true;
-    // `abs`, because a clock that was set back would otherwise hold up the run until it has caught up.
+    // `abs`: if the clock was set back, the run would otherwise wait until the clock has caught up.
     return Math.abs(Date.now() - this.touchedAt) < (this.isComposing ? LONGEST_COMPOSITION_MS : IDLE_AFTER_MS);
   }
 }

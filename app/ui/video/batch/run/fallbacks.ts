@@ -59,7 +59,7 @@ function tryBackupModel(run: BatchRun, failed: VideoTaskRecord, control: BatchCo
     session.say('主模型失败，备用模型已接着重试。后续分镜继续运行。');
   } catch (error) {
     const message = messageOf(error);
-    // If the queue has accepted the task, it will be submitted. Recorded as an error, it would let another page retry its shot.
+    // A task that the queue has accepted will be submitted. So don't record an error: another page could then retry the shot.
     const isQueued = taskList.tasks.some(task => task.localId === taskId);
     if (shown) session.say(isQueued ? message : `备用重试未完成：${message}。其他分镜继续运行。`, 'error');
     try {

@@ -1,5 +1,5 @@
-// Decides which queued batch tasks may be sent. Its permissions live only in this page's memory: after a reload, and in a second
-// video page over the same records, nothing is sent until the user resumes the batch there.
+// Decides which queued batch tasks may be sent. Its permissions are kept only in this page's memory: after a reload, and in a
+// second video page over the same records, nothing is sent until the user resumes the batch there.
 import { own } from '../../../../rules/records.ts';
 import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
 import { signedInName } from '../../account/state.ts';
@@ -56,8 +56,8 @@ export class BatchGate {
   }
 
   /**
-   * Called when a storyboard is about to run. Cards of earlier batches that were made again in another page, and still wait
-   * there, are no longer sent. Those in this page are still sent: the user has just been asked about their shots.
+   * Called when a storyboard is about to run. Tasks of earlier batches that the user has made again in another page, and that
+   * still wait there, are no longer sent. This page still sends its own: the user has just been asked about their shots.
    */
   takeTurn(storyboard: BatchRecord): void {
     const granted = taskList.tasks.filter(task => this.grantOf(task));

@@ -135,7 +135,7 @@ async function queueShot(run: BatchRun, preparation: Preparation): Promise<void>
     lockNames.batchTasks(batch.owner, batch.projectId),
     async () => {
       const plan = unchangedPlan('素材在本镜准备期间发生变化，请重新匹配');
-      // Wait for nothing between this check and putting the task into the queue: the shot could get another task in between.
+      // No `await` may come between this check and putting the task into the queue: the shot could get another task in that time.
       session.sync();
       if (shot.taskId || batch.execution !== preparation.execution) return false;
       const task = makeShotTask(preparation, plan, prepared);

@@ -49,7 +49,7 @@ export interface PreparedReferences {
   media: ReferenceMediaItem[];
 }
 
-/** A task's bindings, and the ids of the assets that it may use: exactly those of the bindings. */
+/** Returns the bindings for a task. The task may use exactly the assets of these bindings. */
 export function boundReferences(
   bindings: readonly Pick<Binding, 'assetId' | 'name' | 'type' | 'reason'>[],
 ): Pick<AutomationReferences, 'bindings' | 'allowedAssetIds' | 'allowedMediaAssetIds'> {
@@ -65,7 +65,7 @@ export class BatchRun {
   readonly preview: BatchSubmitPreview;
   /** Shows a shot to the user, who may then change what it refers to. */
   review: (shot: BatchShot) => void = () => {};
-  /** Ends the preparation of a shot while one is under way. */
+  /** Aborts the preparation of a shot. Undefined while no shot is being prepared. */
   preparation: AbortController | undefined;
   /** The run whose shots this page prepares, until the user has been told that it has ended. */
   underWay: BatchExecution | undefined;
@@ -215,7 +215,7 @@ export class BatchRun {
     try {
       this.setRunning(batch, false);
     } catch {
-      // The record may still say that the batch runs. But this page has stopped, and the record alone lets no other page send.
+      // The record may still say that the batch runs. But this page has stopped, and other pages don't send tasks because of it.
     }
   }
 

@@ -29,7 +29,7 @@ interface StartOptions {
 
 interface Order {
   shots: BatchShot[];
-  /** Those of the shots that are made and paid for now. The user may leave some out. */
+  /** The `shots` that are made and paid for now: all of them, unless the user has left some out. */
   wanted?: BatchShot[];
   isRetry: boolean;
   isContinuation: boolean;
@@ -73,7 +73,7 @@ function checkReferences(shots: readonly PlannedShot[], options: RunOptions): vo
   }
 }
 
-/** The options of the run's tasks. Throws unless both models accept all the shots and the balance covers the run. */
+/** The options of the run's tasks. Throws unless both models accept all the shots and the user's credits cover the run. */
 function checkedOptions(
   batch: BatchRecord,
   settings: BatchSettings,
@@ -203,7 +203,7 @@ async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptio
   await session.plans.warm(shots, isCurrent);
   guard();
 
-  // Wait for nothing between this check and the start: the shots could get tasks in between.
+  // No `await` may come between this check and the start: the shots could get tasks in that time.
   session.sync();
   const attempts = session.attempts(batch);
   if (!shots.every(shot => (isRetry ? attempts.canRetry(shot) : !shot.taskId)))

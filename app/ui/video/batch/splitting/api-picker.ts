@@ -17,7 +17,7 @@ import { requestBatchSplit } from './ai-split.ts';
 export type ApiKind = SelectedApi['kind'];
 
 interface PickerHost {
-  /** The account and project of the batch; none when they are no longer the page's. */
+  /** The account and project of the batch. Undefined if the page has changed to another account or project. */
   scope(): { owner: string; projectId: string } | undefined;
   /** Runs the work while no other action of the panel can start. */
   lock(work: () => Promise<void>): Promise<void>;
@@ -145,7 +145,10 @@ export class BatchApiPicker {
     if (kind === 'general' && isOtherModel) await this.routes.saveSettings(PURPOSE, customEntry(profile, model));
   }
 
-  /** The choice for one split. Read again, and refused if it has changed: the user must pay only for the model that is shown. */
+  /**
+   * Returns the API and model for one split. Reads the setting again, and throws if it has changed: the user must pay only for
+   * the model that is shown.
+   */
   async selection(): Promise<SelectedApi> {
     const shown = this.reading;
     if (this.loading) throw new Failure('请等待 API 列表加载完成');

@@ -19,7 +19,7 @@ const nothingRead = () => ({
   total: null as number | null,
   loaded: false,
   loading: false,
-  /** The running read is an automatic refresh that the user didn't ask for. */
+  /** True while the running read is an automatic refresh. */
   background: false,
   error: '',
   refreshedAt: 0,

@@ -143,7 +143,7 @@ function Gallery({ choose }: { choose(id: string): void }): VNode {
   );
 }
 
-/** `goOn` leads to the composer once a model is chosen. */
+/** `goOn` is called after the user has chosen a model. It opens the composer. */
 export function createGallery(goOn: () => void): ViewFeature {
   const select = element('derodoModel');
   function choose(id: string): void {

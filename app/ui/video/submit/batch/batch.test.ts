@@ -45,7 +45,7 @@ function shotTask(sourceText = '林雨推门走进客厅。\n'): VideoTaskRecord
   return task as VideoTaskRecord;
 }
 
-test('the request names the references in the order of the bindings, also for a prompt that was stored trimmed', () => {
+test('the request names the references in the order of the bindings, even if the prompt was stored trimmed', () => {
   const task = shotTask();
   prepareAutomationTask(task);
   expect(task.requestPrompt).toBe('图片参考：林雨=@图1，客厅=@图2\n音频参考：林雨音色=@林雨音色\n林雨推门走进客厅。\n电影质感');

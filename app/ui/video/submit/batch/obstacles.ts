@@ -1,5 +1,5 @@
-// Finds out whether something other than the shot itself has kept it from being sent. Nobody watches a batch: if every shot
-// failed while the connection is broken, the whole rest of a run would be used up, or bought from the backup model.
+// Finds out whether something other than the shot itself has kept it from being sent. Without this, a broken connection would
+// make all remaining shots of an unattended batch fail, or have them made by the backup model.
 import { objectOf, stringOf } from '../../../../rules/records.ts';
 import { pause } from '../../../../rules/waits.ts';
 import { authRequest } from '../../account/request.ts';
@@ -52,7 +52,7 @@ async function waitForCloud(): Promise<void> {
 const CONNECTION_ERROR_CODE =
   /^(?:desktop_network_error|ETIMEDOUT|reference_read_(?:timeout|incomplete)|preparation_(?:network|timeout|tls)\w*)$/;
 
-/** True if a broken connection caused the error. It may work again before the cloud is asked, so only the error can show this. */
+/** Returns true if a broken connection caused the error. It may work again by now, so only the error can show this. */
 function isConnectionFailure(error: unknown): boolean {
   const { code = '', reasonCode = '', networkCode, cause } = factsOf(error);
   // The browser reports a network failure as a TypeError.
@@ -68,7 +68,7 @@ function isConnectionFailure(error: unknown): boolean {
 const connectionFailures = new WeakMap<object, number>();
 const MAX_CONNECTION_FAILURES = 3;
 
-/** Finds what has kept a shot from being sent, if need be by asking the cloud. Undefined if the shot itself is the cause. */
+/** Returns what has kept a shot from being sent, or undefined if the shot itself is the cause. May ask the cloud to find out. */
 export async function findObstacle(shot: object, error: unknown): Promise<Obstacle | undefined> {
   const obstacle = OBSTACLES[factsOf(error).code ?? ''] ?? (await checkSession());
   if (obstacle === 'line') void waitForCloud();

@@ -25,7 +25,7 @@ export const automationActiveTaskCount = (): number =>
     task => task.automationReferences && task.status !== 'queued' && !FINAL_STATUSES.has(task.status) && taskIsActive(task),
   ).length;
 
-/** Whether another shot of the batch has yet to send its request. The next ones wait for it, even if its references are slow. */
+/** Returns true if another shot of the same batch is being prepared or waits for its turn. This one must then wait, too. */
 export const followsUnsentShot = (task: VideoTaskRecord): boolean =>
   taskList.tasks.some(
     other =>
@@ -34,7 +34,7 @@ export const followsUnsentShot = (task: VideoTaskRecord): boolean =>
       (!other.referencePreparationComplete || other.automationWaitingForRequest),
   );
 
-/** How long to wait until `end`. A finite wait above the spacing means that the clock was set back, and counts as none. */
+/** How long to wait until `end`. A finite wait longer than the spacing means that the clock was set back. Then don't wait. */
 function leftOfSpacing(end = 0): number {
   const left = end - Date.now();
   return Number.isFinite(left) && left > AUTOMATION_SPACING_MS ? 0 : Math.max(0, left);

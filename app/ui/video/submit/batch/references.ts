@@ -67,7 +67,7 @@ const headerLine = (type: ReferenceKind, sent: readonly SentReference[]) => {
   return entries.length ? `${HEADER_LABELS[type]}${entries.join('，')}\n` : '';
 };
 
-/** Names that are missing stay in the text as they were written. */
+/** Returns the prompt with the tags of the sent references. Names without a reference stay as they were written. */
 export function automationRequestPrompt(
   sourceText: string,
   _missing: readonly string[] = [],

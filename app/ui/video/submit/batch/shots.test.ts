@@ -271,7 +271,7 @@ test('an order that was cut off on its way is looked up, and its shot is freed i
 test.each<[cause: string, after: string[], freed: unknown[][], scenario: ScenarioName, options?: ScenarioOptions]>([
   ['the session has ended', ['queued', 'account'], [], 'signed-out'],
   ['an update is due', ['queued', 'update'], [], 'refuse', { status: 426, code: 'client_update_required' }],
-  ['the balance is too low', ['submit_failed', 'balance'], [[]], 'refuse', { status: 402, code: 'insufficient_credits' }],
+  ['the account lacks credits', ['submit_failed', 'balance'], [[]], 'refuse', { status: 402, code: 'insufficient_credits' }],
   ['the prompt is refused', ['submit_failed', ''], [], 'refuse', { status: 400, code: 'prompt_refused' }],
   ['its card was deleted in another page', [''], [[true]], 'refuse', { status: 410, code: 'task_deleted' }],
 ])('decides what becomes of a shot when %s', async (_cause, after, freed, scenario, options) => {
