@@ -228,7 +228,7 @@ export async function saveResultFile(
     library.assertOwner(owner);
     request.signal.throwIfAborted();
   };
-  const projectStands = async () => {
+  const requireProject = async () => {
     active();
     const project =
       (await library.getResultProject?.(owner, projectId, sourceTaskId)) ?? (await library.getProject?.(owner, projectId));
@@ -238,7 +238,7 @@ export async function saveResultFile(
   };
 
   const openFolder = async (): Promise<CatalogProject> => {
-    const { name } = await projectStands();
+    const { name } = await requireProject();
     return openProjectFolders(library, owner, await library.catalog(owner), projectId, name);
   };
 
@@ -271,9 +271,9 @@ export async function saveResultFile(
         if ((await lstat(file)).size !== size) throw refused('本地文件写入校验失败，请重试', 500);
 
         stage = 'publish_file';
-        await projectStands();
+        await requireProject();
         return await library.exclusive(async () => {
-          await projectStands();
+          await requireProject();
           const now = await savedResult(library, owner, input);
           if (now.whole) return now.whole;
           await assertStillIn(library, owner, projectId, folder);
@@ -288,7 +288,7 @@ export async function saveResultFile(
   };
 
   try {
-    await projectStands();
+    await requireProject();
     const { whole } = await savedResult(library, owner, input);
     return whole ?? (await transfer(await library.exclusiveIn(owner, [projectId], openFolder)));
   } catch (error) {

@@ -95,7 +95,7 @@ export async function createUiUpdateService(options: UiUpdateServiceOptions): Pr
     }
   }
 
-  const standing = () => {
+  const existingWindow = () => {
     const window = options.getWindow();
     return window?.isDestroyed() === false ? window : null;
   };
@@ -133,7 +133,7 @@ export async function createUiUpdateService(options: UiUpdateServiceOptions): Pr
   const recover = async (message: string) => {
     if (!endWatch()) return;
     await restore(message);
-    await standing()?.reload();
+    await existingWindow()?.reload();
   };
 
   const confirm = async () => {
@@ -148,7 +148,7 @@ export async function createUiUpdateService(options: UiUpdateServiceOptions): Pr
 
   async function look(): Promise<void> {
     const mine = watch;
-    const window = standing();
+    const window = existingWindow();
     if (!mine || !window) return;
     const late = ++mine.seconds > STARTUP_LIMIT_SECONDS;
     if (mine.scriptFailed) return recover(TEXTS.script);
@@ -173,7 +173,7 @@ export async function createUiUpdateService(options: UiUpdateServiceOptions): Pr
     },
 
     async apply() {
-      const window = standing();
+      const window = existingWindow();
       if (!enabled || applying || store.checking || store.state.attempt || !store.state.pending || !window) return info();
       applying = true;
       try {
@@ -200,7 +200,7 @@ export async function createUiUpdateService(options: UiUpdateServiceOptions): Pr
     },
 
     start() {
-      const window = standing();
+      const window = existingWindow();
       if (!enabled || !window) return;
       window.on('script-error', () => {
         if (watch) watch.scriptFailed = true;

@@ -72,7 +72,7 @@ export class ExtractionRuns {
       workspace.redraw();
       try {
         if (!readBack && !(await models.confirmSettings(ticket))) return;
-        const work = readBack || isResumable(workspace.draft) ? workspace.draft.work : await this.beginAnew(ticket);
+        const work = readBack || isResumable(workspace.draft) ? workspace.draft.work : await this.startExtraction(ticket);
         if (work) await this.run(ticket, work, readBack);
       } finally {
         workspace.busy = false;
@@ -80,7 +80,7 @@ export class ExtractionRuns {
     });
   }
 
-  private async beginAnew({ guard }: Ticket): Promise<ExtractionWork | null> {
+  private async startExtraction({ guard }: Ticket): Promise<ExtractionWork | null> {
     const { draft } = this.workspace;
     const question = '重新推理完成后将替换当前资产清单和已编辑提示词，已生成图片不受影响。是否继续？';
     if (draft.assets.length && !(await siteConfirm(question))) return null;

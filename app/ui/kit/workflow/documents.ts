@@ -8,7 +8,7 @@ const READ_MS = 15_000;
 const WRITE_MS = 30_000;
 const SEND_DELAY_MS = 600;
 const CONFLICT = 409;
-const REFUSED_FOR_GOOD = [400, 413, 422];
+const FINAL_REFUSALS = [400, 413, 422];
 
 export interface DocumentReply<Value = unknown> {
   revision: number;
@@ -150,7 +150,7 @@ export class ProjectDocument<Value = unknown> {
     } catch (error) {
       const status = error instanceof Failure ? (error.status ?? 0) : 0;
       if (status === CONFLICT) this.blocked = true;
-      if (REFUSED_FOR_GOOD.includes(status)) {
+      if (FINAL_REFUSALS.includes(status)) {
         record.pending = null;
         // Keep what another page has stored since then. The next check reports it.
         if (localStorage.getItem(this.key) === this.storedText) this.write();

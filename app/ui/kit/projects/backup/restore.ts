@@ -75,7 +75,7 @@ function underLocks(owner: string, scopes: readonly string[], work: () => Promis
 }
 
 /** Returns a restore that must still be completed or undone. The journal of a complete restore also stays until the next one. */
-async function openRestore(key: string): Promise<{ journal: RestoreJournal; committed: boolean } | null> {
+async function unsettledRestore(key: string): Promise<{ journal: RestoreJournal; committed: boolean } | null> {
   const record = await readRestore(key);
   if (!record) return null;
   const journal = record.journal as RestoreJournal;
@@ -107,7 +107,7 @@ async function finish(owner: string, project: string, journal: RestoreJournal): 
 /** Call this only under the locks: a restore that is still running looks the same as an interrupted one. */
 async function settleRestore(owner: string, project: string): Promise<void> {
   const restoreKey = storedKeys.restoreJournal(owner, project);
-  const { journal, committed } = (await openRestore(restoreKey)) ?? {};
+  const { journal, committed } = (await unsettledRestore(restoreKey)) ?? {};
   if (!journal) return;
   if (committed) {
     writeEntries(journal.after);
@@ -123,7 +123,7 @@ async function settleRestore(owner: string, project: string): Promise<void> {
 
 /** Completes or undoes an interrupted restore. Does nothing while another window restores or runs the project. */
 export async function recoverProjectRestore(owner: string, project: string): Promise<void> {
-  const { journal } = (await openRestore(storedKeys.restoreJournal(owner, project))) ?? {};
+  const { journal } = (await unsettledRestore(storedKeys.restoreJournal(owner, project))) ?? {};
   if (!journal) return;
   const seriesKey = storedKeys.workflowSeries(owner, project);
   const scopes = [...journal.before, ...journal.after]
