@@ -15,7 +15,7 @@ test.each([
   [undefined, false],
 ])('%s is a text model: %s', (id, expected) => expect(isReasoningModel(id)).toBe(expected));
 
-test('a list starts with the chosen model, and shows prices only if both are numbers', () => {
+test('a list starts with the chosen model, and shows prices only if the input and output prices are both numbers', () => {
   const catalog = [
     { id: 'a', name: '甲', billingUnit: 'tokens', inputPrice: 0.5, outputPrice: 8 },
     { id: 'b', billingUnit: 'tokens', inputPrice: 2 },

@@ -55,7 +55,7 @@ export interface TaskServices {
   upscale?: {
     presentation?(task: TaskLike): Presentation | null;
     primary?(task: TaskLike): { status?: unknown; attempt?: unknown; contentUrl?: unknown } | null;
-    /** Adds the parts for a delivery to the task's card. */
+    /** Adds a button to the task's card if its upscaling has failed or the outcome is uncertain. */
     decorate?(task: TaskLike, card: object): void;
   };
   batches?: { waitingStatus?(task: TaskLike): Presentation | null };
@@ -71,7 +71,7 @@ const first = (...values: unknown[]): string => values.map(text).find(Boolean) ?
 function savedAddress(task: TaskLike, services: TaskServices): string {
   const saved = task.localResult;
   const delivery = services.upscale?.primary?.(task);
-  // While a processed video is on its way, the file on disk may still be the unprocessed one.
+  // Until the upscaled video has been saved, the file on disk may still be the original.
   if (delivery && (delivery.status !== 'succeeded' || saved?.upscaleAttempt !== delivery.attempt)) return '';
   if (saved?.state !== 'saved') return '';
   const id = first(task.parentTaskId, task.taskId, task.id);

@@ -2,7 +2,7 @@
 
 const HEADER_BYTES = 44;
 
-/** `samples` are between −1 and 1, with the channels in turn. Values that aren't numbers become silence. */
+/** `samples` are between −1 and 1. Two channels alternate: left, right, left, right. Values that aren't numbers are silent. */
 export function wav(
   samples: ArrayLike<number>,
   { rate, channels = 1 }: { rate: number; channels?: number },

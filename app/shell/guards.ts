@@ -51,7 +51,7 @@ export function installGuards(options: GuardOptions): () => void {
   };
 
   let askingNatively: Promise<ExitAnswer> | null = null;
-  /** Asks the same question with a system dialog, for a page that can't ask. */
+  /** Asks in a system dialog whether to exit, for when the page can't show its own exit dialog. */
   const askNatively = (): Promise<ExitAnswer> => {
     const answers: ExitAnswer[] = ['continue', 'minimize', 'exit'];
     askingNatively ??= dialogs
@@ -113,7 +113,7 @@ export function installGuards(options: GuardOptions): () => void {
     if (pressed === 1) respond('exit');
   });
 
-  // The page's process had crashed, so the browser closed the window without asking.
+  // The browser ended without asking the user: its page had crashed or hung, or the browser was ended from outside.
   window.on('lost', async () => {
     clearTimeout(confirmation);
     if (leaving.exiting) return;

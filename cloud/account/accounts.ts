@@ -20,7 +20,7 @@ export interface Account {
   /** The studio whose employee this is. */
   studio?: string;
   teamNote?: string;
-  /** Prices that only this account pays, by `{model}:{resolution}`, with `:api` after it for the public interface. */
+  /** Special prices for this account and its employees, by `{model}:{resolution}`, plus `:api` for the public interface. */
   prices?: Record<string, number>;
   pricesRevision?: number;
   /** The computers on which it has signed in. */
@@ -41,7 +41,7 @@ export interface Entry {
   at: number;
   actor: string;
   note: string;
-  /** What it was paid for: a task, an order. */
+  /** What the entry is about: for example the id of a task or an order, or the employee who got credits. */
   about?: string;
   /** Yuan paid, where money came in. */
   cash?: number;

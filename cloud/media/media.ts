@@ -133,7 +133,10 @@ export function createMedia(folder: string | undefined, small: boolean) {
 
 const hashOf = (value: unknown) => createHash('sha256').update(JSON.stringify(value)).digest('hex').slice(0, 32);
 
-/** An MP4 box that players skip. It holds the seed and covers the filling of a file that is made larger afterwards. */
+/**
+ * An MP4 box that players skip. It holds the seed. The box declares a size of at least `room` bytes, because the caller then
+ * makes the file that much longer.
+ */
 function freeBox(seed: string, room: number): Uint8Array {
   const text = Buffer.from(seed);
   const head = Buffer.alloc(16);

@@ -75,7 +75,7 @@ export default {
     await says(embedded, '#batchNotice', '已导入 3 镜');
     await run(embedded);
     await says(embedded, '#batchSummary', '3 个完成');
-    tell('a second shot was corrected in the workbench; before the import, the program named the shot changed in the batch');
+    tell('a second shot was corrected in the workbench; the import first warned about the shot that was edited in the batch');
 
     await goOn();
     await enterProject(app);

@@ -1,6 +1,6 @@
 /**
- * How pages see the results: for the works center every file of the account, for the video list the bound videos of a project.
- * Only sizes are looked at: a listing never opens a video and never asks the cloud.
+ * What pages see of the results: the works center gets every file of the account, the video list gets the videos of a project.
+ * A listing only compares file sizes: it never opens a video and never asks the cloud.
  */
 import { messageOf } from '../../rules/failure.ts';
 import { own } from '../../rules/records.ts';
@@ -133,7 +133,7 @@ function textOf({ asset, state }: ListedAsset): ListedText {
   const stateText = JSON.stringify(state);
   const known = assetTexts.get(asset);
   if (known?.state === stateText) return known;
-  // The asset's kept text says that it is saved here, so it can only be used if that is true.
+  // `pageText` always says that the file is saved here (`localSaved`), so use it only if that is true.
   const { localSaved, ...more } = state;
   const text = localSaved
     ? Buffer.concat([pageText(asset).subarray(0, -1), Buffer.from(`,${JSON.stringify(more).slice(1)}`)])
@@ -151,8 +151,9 @@ function withAssets(fields: object, texts: readonly Buffer[]): Buffer<ArrayBuffe
 }
 
 /**
- * Returns all files of the account, as JSON. Each file is looked at every time, because another program may have changed it. A
- * page that names the list it has gets only the assets that have changed since.
+ * Returns all files of the account, as JSON. Each file is looked at every time, because another program may have changed it.
+ * `named` is the mark of the list that the page already has. If that list is still known, only the assets that have changed
+ * since are returned.
  */
 export async function accountSnapshot(local: LocalResults, owner: string, named: string | null): Promise<Buffer<ArrayBuffer>> {
   const { library } = local;

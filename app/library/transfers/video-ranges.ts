@@ -17,7 +17,7 @@ interface VideoRangesOptions {
   /** Where the rest begins. */
   offset: number;
   total: number;
-  /** The video's strong tag. */
+  /** The video's strong ETag. */
   validator: string;
   timeoutMs?: number;
 }
@@ -26,7 +26,7 @@ const BLOCK_BYTES = 131_072;
 const LANES = 2;
 const TRIES = 3;
 
-/** A strong tag, which proves equality byte for byte. Unlike in `strongTag`, it may be empty. */
+/** A strong ETag: if it is the same, every byte is the same. Unlike `strongTag`, this also accepts the empty tag `""`. */
 export const STRONG_QUOTED = /^"[\x21\x23-\x7e\x80-\xff]*"$/;
 
 export const isMp4 = (headers: Headers): boolean => /^video\/mp4\s*(?:;|$)/i.test(headers.get('content-type') ?? '');

@@ -59,7 +59,7 @@ test('a shot waits for the previous one, and continues from the version that the
   expect(videoOutputJob(run, jobs[0])).toMatchObject({ id: 'a', state: 'succeeded', saved: { id: 'new' }, request: null });
 });
 
-test('a route reserves once for each key, uses its backup once, and stops at its cost limit', () => {
+test('a route reserves the price of each request once, uses its backup model once, and stops at its cost limit', () => {
   const job = { ...first };
   const routed = { ...run, settings: { ...settings, retries: 2 }, jobs: [job] };
   expect(() => buildVideoRoute(routed, models, 'n', 2.99)).toThrow('最多预计 3，超过费用上限 2.99');

@@ -97,7 +97,7 @@ export interface VideoShot {
   voices?: (CharacterAudioRef & { name: string; characterName: string })[];
   /** The earlier shot from whose last frame this one starts. */
   continuityFrom?: string;
-  /** "native": that frame is the model's own first frame, not one more reference. */
+  /** "native": the earlier shot's last frame is sent as this video's first frame. Otherwise it is one more reference image. */
   relayMode?: string;
   firstFrameId?: string;
   lastFrameId?: string;

@@ -50,7 +50,7 @@ test.each([
   [Array.from('abcdefghijkl'), 180, 1860],
   [[], 180, 180],
   [null, 500, 180],
-])('a submission with the pictures %j gets enough time to prepare them', async (pictures, seconds, limit) => {
+])('with the pictures %j and the time limit %j, a request ends after %i seconds', async (pictures, seconds, limit) => {
   answer(() => new Promise(() => {}));
   const media = pictures?.map(url => ({ type: 'reference_image', url }));
   const timeoutMs = seconds && seconds * 1000;
@@ -105,7 +105,7 @@ test('every failed submission says whether a task may exist', async () => {
   expect((await failure(derodoRequest('/v1/videos'))).message).not.toMatch(/[<>]/);
 });
 
-test('a general request names the installation and sends JSON without a preflight request', async () => {
+test('a general request sends the client id, and sends JSON without a preflight request', async () => {
   answer(() => Response.json({ ok: false, code: 'no' }));
   const error = await failure(requestJson('https://cloud.test/api/x?clientId=old', { method: 'post', body: { a: 1 } }));
   expect(error).toMatchObject({ status: 200, code: 'no' });
@@ -118,7 +118,7 @@ test('a general request names the installation and sends JSON without a prefligh
   ]);
 });
 
-test('an upload counts only once its public address serves the file', async () => {
+test('an upload succeeds only if its public address serves the file', async () => {
   const upload = (url: string, ...probe: Response[]) => {
     const replies = [Response.json({ media: { url, type: 'audio' } }), ...probe];
     answer(() => replies.shift() ?? new Response());

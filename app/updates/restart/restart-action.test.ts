@@ -29,7 +29,7 @@ const order = (kind: 'app' | 'pages') => ({
   discardUnsaved: false,
 });
 
-it('does not withdraw the restart once nothing can stop the end of the program', async () => {
+it('keeps the restart when no window is left, because then nothing can stop the program from ending', async () => {
   for (const [kind, before] of [
     ['app', 'commit'],
     ['pages', 'relaunch'],

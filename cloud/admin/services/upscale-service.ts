@@ -1,4 +1,4 @@
-// The independent service that upscales finished videos.
+// The settings of the service that upscales finished videos, and the list of its models.
 import { type Call, isJson, type Json, type Route, text } from '../../core/http.ts';
 import type { Cloud } from '../../index.ts';
 import { invalid } from '../common.ts';

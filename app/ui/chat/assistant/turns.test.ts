@@ -92,7 +92,7 @@ it.each([
   [{ status: 200, body: { status: 'rejected' } }, 'failed'],
   [{ status: 200, body: { status: 'other' } }, 'processing'],
   [{ status: 200, body: { status: 'completed', images: [{ dataUrl: 'https://elsewhere.test/x' }] } }, 'processing'],
-])('an image order answered %j leaves its job %s', async ({ status, body }, expected) => {
+])('when an image order gets the reply %j, the status of its job is %s', async ({ status, body }, expected) => {
   answer.mockResolvedValue(Response.json(body, { status }));
   const { images, doc } = assistantWith({ history: [{ id: 't', question: '画', answer: '好', mode: 'chat', createdAt: 0 }] });
   images.editor = { turnId: 't', prompt: '江面', ratio: '1:1', ratios: [], resolution: '1k', model: '' };

@@ -94,7 +94,7 @@ function isSavedAddress({ id, dataUrl = '', version }: SavedVideo): boolean {
 }
 
 interface SavedVideosExport {
-  /** In the draft's order. */
+  /** The videos appear in the Jianying draft in this order. */
   items: readonly SavedVideo[];
   owner: string;
   signal: AbortSignal;

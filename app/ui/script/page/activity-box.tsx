@@ -12,7 +12,7 @@ interface ActivityBoxProps {
   children?: ComponentChildren;
 }
 
-/** The line in which every task reports. Text changes keep its elements, so that the progress animation doesn't start again. */
+/** Shows what a task is doing. A new text doesn't replace the elements, so the progress animation doesn't start again. */
 export function ActivityBox({ task, id, children }: ActivityBoxProps): VNode {
   const { state, label, badge, text, error } = task;
   const failed = error || state === 'error';

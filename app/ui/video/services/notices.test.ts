@@ -73,7 +73,7 @@ test.each([
   [0, 'data:image/gif;base64,aaaa', false],
   [0, `${code('a')}===`, false],
   [0, `data:image/png;base64,${'a'.repeat(700_000)}`, false],
-])('codes read %i ms ago (%.30s) may be used: %s', (age, groupQr, valid) => {
+])('contact codes read %i ms ago ($1) may be used: $2', (age, groupQr, valid) => {
   expect(validCustomerServiceCache({ serviceQr: '', groupQr, checkedAt: Date.now() - age })).toBe(valid);
 });
 

@@ -51,7 +51,8 @@ test.each<[trouble: string, scenario?: ScenarioName, options?: ScenarioOptions]>
   ['the cloud has to confirm a task that it doesn’t name', 'video.reconcile', { ms: 40_000, noId: true }],
   ['the session has expired', 'signed-out'],
 ])('when %s, one click makes only one task, even if the page dies at any moment', async (_trouble, scenario, options) => {
-  // Try every moment of a click without trouble. With trouble, every third is enough, because the moments are nearly the same.
+  // When nothing else happens, kill the page at each contact in turn. In the other cases, every third contact is enough, because
+  // the contacts are nearly the same.
   for (let contacts = 1, survived = false; !survived; contacts += scenario ? 3 : 1) {
     const world = await createWorld();
     const first = await openPage(world);
@@ -73,7 +74,7 @@ test.each<[trouble: string, scenario?: ScenarioName, options?: ScenarioOptions]>
   }
 });
 
-test('a click while the stored list is still being read is sent as soon as the list has been read', async () => {
+test('if the user clicks while the stored list is still being read, the task is sent as soon as the list is there', async () => {
   const world = await createWorld();
   const page = await openPage(world);
   void page.accountChange.switchTaskStateForAuth();

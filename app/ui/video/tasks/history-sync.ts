@@ -38,7 +38,7 @@ import {
 } from './restore.ts';
 import { taskList } from './state.ts';
 
-/** A row of the cloud's task history, in either spelling. */
+/** A row of the cloud's task history. Its field names may be in camelCase or in snake_case. */
 type HistoryRow = Record<string, unknown>;
 
 const trimmed = (value: unknown): string => stringOf(value).trim();

@@ -55,7 +55,7 @@ test('after a temporary failure the file is requested once more, now as a range'
   expect([await new Blob(chunks).text(), type, ranges]).toEqual(['abc', 'image/png', [null, 'bytes=0-']]);
 });
 
-test('shots that use the same picture request it only once', async () => {
+test('checks of the same picture at the same time share one request, and a later check sends its own', async () => {
   const ranges = answers(image('abc'), image('abc'));
   await Promise.all([1, 2, 3].map(() => checkUploadedReferenceMedia(ADDRESS, 'image')));
   expect(ranges).toEqual(['bytes=0-1023']);

@@ -144,7 +144,7 @@ export function createMaskMode(admin: AdminConsole) {
     View,
     loadMode,
     readyMode: (): OfferedMode | undefined => (ready ? mode : undefined),
-    /** Called before each save with the model's id in the cloud: an earlier save without a reply may have stored the model. */
+    /** Called before each save with the model's id in the cloud. A new model has one if only the reply to its save was lost. */
     follow(modelId: string) {
       storedId = modelId;
     },

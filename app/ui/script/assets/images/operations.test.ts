@@ -13,7 +13,7 @@ import { studioImagePrompt } from './prompts.ts';
 import { saveAll } from './saving.ts';
 
 vi.mock('../../../kit/site-dialogs.tsx', () => ({ siteConfirm: vi.fn() }));
-// The simulated database can't keep the simulated document's files.
+// The simulated IndexedDB can't store jsdom's `File` objects, so keep them in a map instead.
 vi.mock('./staged.ts', async original => {
   const files = new Map<string, File>();
   return {
@@ -93,7 +93,7 @@ describe('a run', () => {
     expect(jobs).toHaveLength(3);
   });
 
-  it('submits no job whose key is not saved in the draft, and later submits a job of which only the key was saved', async () => {
+  it('submits a job only after its key is saved in the draft, and keeps that key after a failed submission', async () => {
     const one = asset('林雪');
     const { run, draft, host, page, jobs } = studio([one]);
     const before = JSON.stringify(draft);

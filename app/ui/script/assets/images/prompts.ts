@@ -20,10 +20,10 @@ const NAME_RULE =
 const styleText = (description: string, kind: AssetKind) =>
   kind === 'character' ? `${description}\n${THREE_VIEWS}` : description;
 
-/** The older preset that a draft names, or the first preset if the draft's style isn't one of them. */
+/** The preset in `STYLES` that the draft names, or the first preset if the draft names none of them. */
 export const olderPreset = (draft: PromptSettings) => STYLES.find(([id]) => id === draft.studio?.style) ?? STYLES[0]!;
 
-/** The description from the older preset, for a draft that has no style choice. */
+/** The preset's style text, for a draft that has no style choice. */
 export const presetStyleText = (draft: PromptSettings, kind: AssetKind): string => styleText(olderPreset(draft)[2], kind);
 
 /** Whether the prompt is still one that the program wrote from the asset's facts. */
