@@ -408,13 +408,12 @@ export async function restoreServerTaskHistory(options: { silent?: boolean } = {
     await reconcileTaskHistoryIdentities();
     if (!current()) return;
     let anchor: VideoTaskRecord | null = null;
-    let isStoredElsewhere = true;
     for await (const rows of historyPages()) {
       if (!current() || !rows.length) return;
       // First read what other pages have stored about these tasks. A card made from the row alone would lose its batch, and its
       // shot could be generated and paid for again.
-      const unknown = isStoredElsewhere ? unknownNames(rows) : new Set<string>();
-      if (unknown.size) isStoredElsewhere = await readTasksOfOtherPages(unknown);
+      const unknown = unknownNames(rows);
+      if (unknown.size) await readTasksOfOtherPages(unknown);
       if (!current()) return;
       anchor = mergePage(rows, bindings, anchor);
       followRunningTasks();

@@ -199,14 +199,10 @@ async function newEntries(isWanted: (entry: StoredTaskEntry) => boolean): Promis
   });
 }
 
-/**
- * Reads what other pages have stored about the tasks with these ids or keys, because the cloud knows less about them. Returns
- * whether there was anything.
- */
-export async function readTasksOfOtherPages(names: ReadonlySet<string>): Promise<boolean> {
+/** Reads what other pages have stored about the tasks with these ids or keys, because the cloud knows less about them. */
+export async function readTasksOfOtherPages(names: ReadonlySet<string>): Promise<void> {
   const added = await newEntries(entry => names.has(entry.parentTaskId) || names.has(entry.idempotencyKey));
   if (added.length) taskList.set({ storedTaskEntries: [...taskList.storedTaskEntries, ...added] });
-  return added.length > 0;
 }
 
 /** Tells whether another page has generated one of this page's cards again. Such a card must not be paid for twice. */

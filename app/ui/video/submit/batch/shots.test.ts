@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ScenarioName, ScenarioOptions } from '../../../../../cloud/core/scenarios.ts';
 import { createWorld, type Page, type World } from '../../../../../tests/boxed-page.ts';
+import { addVideos } from '../../../../../tests/finished-videos.ts';
 import type { ReferenceImageItem } from '../../tasks/record.ts';
 import { IMAGE_NORMALIZATION } from '../../uploads/upload-image.ts';
 
@@ -153,23 +154,27 @@ test('a failed card is not paid for again if another page has already made it ag
   expect([statuses(page), world.cloud.log.find(POST).length]).toEqual([['failed', 'succeed'], 2]);
 });
 
-test("a shot keeps its batch when another page knows it only from the cloud's history", async () => {
-  const world = await createWorld();
-  const [running, other] = [await openPage(world), await openPage(world, false)];
-  queueShot(running);
-  await running.passTime(5000);
-  // The other page's list doesn't have the shot yet.
-  queueShot(other, '雨停了。');
-  await other.passTime(100);
-  void other.historySync.restoreServerTaskHistory();
-  await other.passTime(1000);
-  expect(statuses(other)).toEqual(['queued', 'succeed']);
-  const next = await openPage(world, false);
-  const batches = [other.list.taskList.tasks, next.list.taskList.storedTaskEntries].map(tasks =>
-    tasks.map(({ automationReferences }) => automationReferences?.batchId),
-  );
-  expect(batches.flat()).toEqual(Array(4).fill('hang-1'));
-});
+test.each([0, 100])(
+  "a shot keeps its batch when another page knows it only from the cloud's history, after %i newer videos",
+  async newer => {
+    const world = await createWorld();
+    const [running, other] = [await openPage(world), await openPage(world, false)];
+    queueShot(running);
+    await running.passTime(5000);
+    // The other page's list doesn't have the shot yet.
+    queueShot(other, '雨停了。');
+    await other.passTime(100);
+    const createdAt = world.cloud.inside.clock.now();
+    addVideos(world.cloud, newer, { each: () => ({ createdAt }) });
+    void other.historySync.restoreServerTaskHistory();
+    await other.passTime(1000);
+    expect(statuses(other)).toHaveLength(newer + 2);
+    const next = await openPage(world, false);
+    for (const tasks of [other.list.taskList.tasks, next.list.taskList.storedTaskEntries]) {
+      expect(tasks.filter(({ automationReferences }) => automationReferences?.batchId === 'hang-1')).toHaveLength(2);
+    }
+  },
+);
 
 test('deleting the card of a shot that was sent after a restart does not free the shot', async () => {
   const world = await createWorld();
