@@ -112,7 +112,7 @@ describe('a paid video', () => {
 });
 
 describe('a key', () => {
-  test('can be used again after a refusal for capacity, but not after any other refusal', async () => {
+  test('can be used again if the cloud was too busy, but not after any other refusal', async () => {
     cloud.arm('video.capacity', { code: 'request_capacity', status: 429 });
     expect(await submit('k1')).toMatchObject({ status: 429, body: { video_submitted: false, code: 'request_capacity' } });
     expect(await lookUp('k1')).toMatchObject({ state: 'not_found' });
@@ -125,7 +125,7 @@ describe('a key', () => {
     expect(await balance()).toBe(500 - PRICE);
   });
 
-  test('that was closed or deleted buys nothing; closing the key of an existing task gives the task', async () => {
+  test('that was closed or deleted can no longer order a video', async () => {
     expect((await demo.post('/api/user/video-submission/close', { key: 'k1' })).body.state).toBe('not_submitted');
     expect(await submit('k1')).toMatchObject({ status: 409, body: { code: 'submission_closed' } });
     const { task_id: id } = (await submit('k2')).body;
@@ -181,7 +181,7 @@ test('pictures are charged together, and failed ones are refunded one by one', a
   expect((await demo.get('/api/image-generation/jobs/job-00000001/images/2')).status).toBe(404);
 });
 
-test('a model with upscaled delivery hands out the upscaled video as the final one', async () => {
+test('if a model upscales its videos, the customer gets the upscaled video', async () => {
   const { task_id: id } = (await submit('k1', { model: 'heyan-cinema' })).body;
   expect((await demo.get(`/api/user/video-upscales?ids=${id}`)).body).toMatchObject({
     jobs: [{ taskId: id, status: 'succeeded', attempt: 1 }],
@@ -193,7 +193,7 @@ test('a model with upscaled delivery hands out the upscaled video as the final o
   expect(final!.headers.get('etag')).not.toBe(source!.headers.get('etag'));
 });
 
-test('a signed source address serves the same bytes without a session, and is refused when it was changed', async () => {
+test('a signed address serves the video without a session, but is refused after it was changed', async () => {
   const { task_id: id } = (await submit('k1')).body;
   cloud.arm('video.signed-source');
   const path = `/api/user/tasks/${id}/content`;

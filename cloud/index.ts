@@ -59,7 +59,7 @@ export interface CloudOptions {
   sampleWorks?: boolean;
   /** A folder that the release tool wrote: installers, page bundles and delta plans, laid out as they are served. */
   releases?: string;
-  /** Answers page files, for those who open the cloud in an ordinary browser. */
+  /** Gives the accounts sample data: tasks, an old project, a ledger. This is the default with a folder. */
   pages?: Fetch;
 }
 
@@ -169,7 +169,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
     fetch: request => fetch(request),
     arm: scenarios.arm,
     prepareVideo(task) {
-      // Tests read few of their videos, so there a video is made only when it is read.
+      // Tests read only a few of their videos, so in tests a video is made only when it is read.
       if (!smallMedia && !task.failure) deliveries.file(task).catch(error => console.error('A video could not be made:', error));
     },
   };

@@ -88,7 +88,7 @@ export function addHeavyWorks(cloud: Cloud) {
   try {
     cloud.state.together(add);
   } catch (error) {
-    // At today's prices the balance isn't enough for so many. The user can still sign in, without these tasks.
+    // At today's prices the account may lack the credits for so many tasks. The user can still sign in, without these tasks.
     if (!(error instanceof Refusal)) throw error;
   }
 }

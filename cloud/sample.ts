@@ -119,7 +119,7 @@ export function sampleAccounts({ accounts, tasks }: Cloud) {
   });
 }
 
-/** Fills an empty state. `works` gives the accounts a past, which most tests don't want. */
+/** Fills an empty state. If `works` is true, also adds sample works, customers and a release, which most tests don't need. */
 export function addSamples(cloud: Cloud, works: boolean) {
   const { accounts, catalog, clock, state } = cloud;
   if (accounts.accounts.size) return;

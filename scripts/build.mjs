@@ -103,7 +103,7 @@ async function buildMain() {
   await writeFile(join(out, 'icon.png'), icon);
 }
 
-/** The shell reads these at its start and gives them to the browser, which runs them before any page script. */
+/** The shell reads these scripts at its start and gives them to the browser, which runs them before any page script. */
 async function buildStartScripts() {
   await build({
     ...common,
@@ -147,7 +147,7 @@ async function buildPages() {
   ]);
 }
 
-/** Lists in a page all modules that its scripts import, so that the browser fetches them at once instead of level by level. */
+/** Lists in a page all modules that its scripts import, so that the browser fetches them together instead of level by level. */
 async function writePage(file, target, outputs) {
   const source = await readFile(file, 'utf8');
   const html = basename(file) === 'home.html' ? withInstaller(source, await siteInstaller()) : source;

@@ -8,7 +8,7 @@ const cache = join(import.meta.dirname, '../node_modules/.cache');
 const NPM_OPTIONS = ['--ignore-scripts', '--no-bin-links', '--no-audit', '--no-fund', '--loglevel=error'];
 
 /**
- * Fills a folder of the cache once and gives its path; an interrupted attempt leaves nothing that looks finished.
+ * Returns the path of a folder in the cache, and fills it first if it doesn't exist. An interrupted attempt isn't used later.
  * @param {string} name
  * @param {(folder: string) => Promise<unknown>} fill
  */

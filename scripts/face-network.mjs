@@ -21,7 +21,7 @@ function checked(file) {
 export const faceModel = () =>
   (process.env.DAVEDU_FACE_DATA && checked(join(process.env.DAVEDU_FACE_DATA, NAME))) || checked(keptFile);
 
-/** Downloads the file where it is missing. A machine that can't reach it asks once a day, not at every start. */
+/** Downloads the file if it is missing. If that fails, the next try is a day later, not at every start. */
 export async function provideFaceModel() {
   if (faceModel()) return;
   const lastTry = `${keptFile}.asked`;
@@ -46,7 +46,7 @@ async function download() {
   return Buffer.concat(pieces);
 }
 
-// ---- The file is a protocol buffer. Only the file with the checksum above is read, so this code knows only what that one uses.
+// ---- The file is a protocol buffer. Only the file with the checksum above is read, so this code supports only what it uses.
 
 function readVarint(bytes, cursor) {
   let value = 0n;

@@ -61,9 +61,9 @@ export function assertBalancesAreSums({ inside: { accounts } }: SimulatedCloud):
 
 interface Phone {
   cloud: SimulatedCloud;
-  /** A further tab of the one browser. */
+  /** Opens another tab in the same browser. */
   openTab(query?: string): Promise<Frame>;
-  /** What the pages threw, and what their content policy refused. */
+  /** Errors that the pages threw, and everything that their content policy refused. */
   faults: string[];
   close(): Promise<void>;
 }

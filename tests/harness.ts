@@ -67,7 +67,7 @@ export interface App {
   request(method: string, path: string, body?: unknown, headers?: Record<string, string>): Promise<PageReply>;
   /** Chooses an entry of the application menu by its labels. */
   chooseInMenu(...labels: string[]): Promise<void>;
-  /** Waits until something is true that no page shows. */
+  /** Waits until `holds` returns true. Use this for conditions that no page shows. */
   until(holds: () => boolean | Promise<boolean>): Promise<void>;
   /** Connects to the workspace page again after its process has ended. */
   reattach(): Promise<void>;

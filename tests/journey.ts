@@ -7,9 +7,9 @@ import { pathToFileURL } from 'node:url';
 import { type App, type AppOptions, startApp } from './harness.ts';
 
 export interface JourneyTools {
-  /** Starts the program; it is closed when the journey ends, whichever way. */
+  /** Starts the program. It is closed automatically when the journey ends, even if the journey fails. */
   start(options?: AppOptions): Promise<App>;
-  /** One line of the report: what was done, what was seen. */
+  /** Adds a line to the report: what was done, or what was seen. */
   tell(text: string): void;
   /** How often to repeat what may fail only sometimes. */
   readonly times: number;
@@ -105,7 +105,7 @@ const failures: { name: string; told: string; error: string }[] = [];
 const LONG = /^(overnight|disk-faults|history|images|saved|downloads|update-restart|page-update)$|-once$/;
 const next = wanted.toSorted((a, b) => (all ? Number(LONG.test(b)) - Number(LONG.test(a)) : 0));
 const later: string[] = [];
-// Each journey has its own program, folders and cloud, so a few can go side by side: each keeps two processors busy.
+// Each journey has its own program, folders and cloud, so a few can run at the same time. Each keeps two processors busy.
 const parallelRuns = Math.max(1, Math.min(4, availableParallelism() >> 1));
 async function runQueue(queue: string[], shared: boolean): Promise<void> {
   for (let name = queue.shift(); name; name = queue.shift()) {
@@ -117,12 +117,12 @@ async function runQueue(queue: string[], shared: boolean): Promise<void> {
 await Promise.all(Array.from({ length: all ? parallelRuns : 1 }, () => runQueue(next, all)));
 await runQueue(later, false);
 
-/** Plays a journey in a process of its own, with the machine to itself. */
+/** Runs a journey again in a separate process, while no other journey runs. Returns true if it passes. */
 function passesAlone(name: string): boolean {
   const again = [...process.execArgv, process.argv[1]!, name, ...(times === undefined ? [] : ['--times', String(times)])];
   return spawnSync(process.execPath, again, { stdio: 'inherit', env: { ...process.env, JOURNEY_REPORT: '' } }).status === 0;
 }
-// With many failures the reason is hardly chance, so none is played again.
+// If many journeys have failed, that is hardly by chance, so none is run again.
 const unsteady = all && failures.length <= 8 ? failures.filter(({ name }) => passesAlone(name)) : [];
 for (const { name, error } of unsteady)
   console.log(`\n~ unsteady: ${name} passed only when it was played alone. Before: ${error}`);

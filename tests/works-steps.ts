@@ -46,7 +46,7 @@ export async function lists(page: Frame, selector: string, texts: string[]): Pro
     .catch(async () => assert.deepEqual(await page.$$eval(selector, all => all.map(({ textContent }) => textContent)), texts));
 }
 
-/** Opens the center by a button of a page, and gives the host page once the center has read its list. */
+/** Opens the center with a button of a page. Returns the host page when the center has read its list. */
 export async function openCenter(app: App, page: Frame, button = '#projectWorksEntry'): Promise<Frame> {
   const host = app.page.mainFrame();
   await press(page, button);

@@ -53,7 +53,7 @@ it.each([
   'https://both.test/a',
   'http://proxied.test/a',
   'https://proxied.test:8443/a',
-])('never connects to %s, neither directly nor after a redirect', async address => {
+])('never connects to %s, directly or after a redirect', async address => {
   const { read, sent } = setUp([redirect(address)]);
   for (const first of [address, UPLOAD]) await expect(read(first)).rejects.toThrow(/地址无效|公网地址/);
   expect(sent.map(request => request.url)).toEqual([UPLOAD]);

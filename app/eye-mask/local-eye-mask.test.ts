@@ -63,7 +63,7 @@ it('masks each picture once, reports the result for each, and submits with the p
 it.each([
   ['masking is off', { enabled: false }, [picture('face')], 1],
   ['it has no picture', {}, [picture('face', 'reference_video')], 0],
-])('leaves a request alone when %s', async (_, policy, media, requests) => {
+])('does not change a request when %s', async (_, policy, media, requests) => {
   const { submit, sent } = setUp(policy);
   expect([await submit(media), sent.length]).toEqual([undefined, requests]);
 });
@@ -154,7 +154,7 @@ it('sets no time limit while a picture waits for its turn', async () => {
   expect((await reply)?.status).toBe(200);
 });
 
-it('neither repeats a paid request after a broken connection, nor says that it wasn’t sent', async () => {
+it('does not repeat a paid request after a broken connection, and passes the error on', async () => {
   const { submit, to } = setUp({}, { '/api/derodo/v1/videos': [broken] });
   await expect(submit([picture('face')])).rejects.toThrow('fetch failed');
   expect(to('/videos')).toHaveLength(1);

@@ -72,11 +72,11 @@ it.each([
   ['ends with an error code', 'process.exit(2)', false, 'worker'],
   ['writes no report', '', false, 'worker'],
   ['lacks a component', reports({ ok: false, error: "No module named 'cv2'" }), false, 'worker'],
-  ['finds no eyes, and the worker does', reports({ ok: false, error: FACE_WITHOUT_EYES }), true, 'worker'],
+  ['finds no eyes, but the worker does', reports({ ok: false, error: FACE_WITHOUT_EYES }), true, 'worker'],
   ['finds no eyes, and the worker no face', reports({ ok: false, error: FACE_WITHOUT_EYES }), false, FACE_WITHOUT_EYES],
-  ['fails otherwise', reports({ ok: false }), true, '挡眼功能2处理失败'],
+  ['fails for another reason', reports({ ok: false }), true, '挡眼功能2处理失败'],
   ['finds no face', reports({ ok: true, changed: false, faces: 0 }), true, 'input'],
-])('uses the worker only when it should: the helper %s', async (_, code, covers, outcome) => {
+])('returns the right picture or error when the helper %s', async (_, code, covers, outcome) => {
   const rectangles = covers ? [{ x1: 0, y1: 0, x2: 1, y2: 1 }] : [];
   const workerProcessor = async () => ({
     bytes: Buffer.from('worker'),

@@ -1,4 +1,4 @@
-// Finds the video paths that Jianying's drafts record. Whatever folder is chosen, the scan stays within fixed bounds.
+// Finds the video paths that Jianying's drafts record. The scan has fixed limits, because the user can choose any folder.
 import { lstat, readdir, readFile } from 'node:fs/promises';
 import { isAbsolute, join, normalize } from 'node:path';
 import { Failure } from '../rules/failure.ts';

@@ -84,7 +84,7 @@ export function registerJianying(options: JianyingOptions): JianyingService {
     const data = objectOf(given);
     if (action === 'begin' && pausedForUpdate) throw new Failure('正在准备重启更新，请更新后再传送剪映。');
     if (!running) return alone(serve(action, data));
-    // Keep the wish to abort until the running call has ended: a frame that is being removed can't ask again.
+    // Abort after the running call has ended. Don't wait for another request: a frame that is being removed can't send one.
     if (action === 'abort' && writer.token && data.token === writer.token) reset();
     throw new Failure('剪映传送忙碌，请稍后重试');
   });

@@ -73,7 +73,7 @@ function serve() {
   return { service, window, call, begin: () => call('begin', { name: '', clips: [CLIP] }) };
 }
 
-test('only the next chunk is taken, and an update waits for the open transfer', async () => {
+test('chunks are accepted only in order, and an update waits for the unfinished transfer', async () => {
   const { service, call, begin } = serve();
   const { token } = await begin();
   await expect(begin()).rejects.toThrow('已有视频正在传送');
@@ -92,7 +92,7 @@ test('only the next chunk is taken, and an update waits for the open transfer', 
   await expect(begin()).rejects.toThrow('正在准备重启更新');
 });
 
-test.each(['navigation', 'abort'])('a %s in the middle of a call removes the folder once the call has ended', async how => {
+test.each(['navigation', 'abort'])('a %s in the middle of a call removes the folder after the call has ended', async how => {
   const { window, call, begin } = serve();
   const { token } = await begin();
   const writing = call('chunk', { token, index: 0, offset: 0, bytes: Uint8Array.of(1) });
@@ -102,7 +102,7 @@ test.each(['navigation', 'abort'])('a %s in the middle of a call removes the fol
   expect(await readdir(home)).toEqual([]);
 });
 
-test('old paths get copies of their videos, and nothing that exists is touched', async () => {
+test('videos are copied to their old paths, and no existing file is changed', async () => {
   const folders = { root: join(home, 'root'), legacyRoot: join(home, 'old'), configFile: join(home, 'settings.json') };
   const library = new LibraryStorage<LibraryAsset>({ ...folders, getOwner: () => 'demo' });
   const videos = join(library.accountRoot('demo'), '项目', '视频');

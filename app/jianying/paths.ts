@@ -1,4 +1,4 @@
-// Where Jianying keeps its drafts and where it is installed. A page never names a folder or a program: only these are used.
+// Where Jianying keeps its drafts and where it is installed. A page can't choose a folder or a program: only these are used.
 import { readFile, stat } from 'node:fs/promises';
 import { isAbsolute, join, resolve, win32 } from 'node:path';
 import { readIfIntact, writeRecord } from '../disk/record-file.ts';

@@ -1,5 +1,5 @@
-// Writes one new draft folder at a time. The documents come last, so Jianying never lists a draft whose videos are missing;
-// nothing that was there before is ever touched.
+// Writes one new draft folder at a time. The documents come last, so Jianying never lists a draft whose videos are missing.
+// Existing files are never changed.
 import { randomUUID } from 'node:crypto';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -35,7 +35,7 @@ interface Transfer extends Pick<JianyingDraft, 'folder' | 'name'> {
 export class DraftWriter {
   private transfer: Transfer | null = null;
 
-  /** The token of the open transfer; empty if there is none. */
+  /** The token of the unfinished transfer; empty if there is none. */
   get token(): string {
     return this.transfer?.token ?? '';
   }

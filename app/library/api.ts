@@ -1,6 +1,6 @@
 /**
- * The library's paths on the cloud origin, so that pages need only one address. If the result is null, the request has to go to
- * the cloud. A request that is refused here never goes there.
+ * Answers pages' requests to the library. Its paths are on the cloud's origin, so that pages need only one address. `handle`
+ * returns null for a request that has to go to the cloud. A request that is refused here never goes there.
  */
 import { isDiskFull } from '../disk/record-file.ts';
 import { isPictureKind } from '../rules/asset-kinds.ts';

@@ -162,7 +162,7 @@ export interface TrashOutcome {
   recycled: true;
 }
 
-/** Moves every version's file. A file that is gone already counts as moved, so that a second try can finish the first. */
+/** Moves the files of all versions to the trash. A missing file counts as moved, so that a second try can finish the first. */
 async function trashFiles(library: MediaLibrary, owner: string, asset: LibraryAsset): Promise<void> {
   const files: string[] = [];
   for (const relative of storedPaths(asset)) {

@@ -21,7 +21,7 @@ export interface AssetVersion extends StoredAsset {
   projectId: string;
   projectName: string;
   version: number;
-  /** Empty for a prompt without a file. */
+  /** The path of the version's file. Empty for a prompt without a file. */
   relative: string;
   size: number;
   mimeType: string;

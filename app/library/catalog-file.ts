@@ -69,7 +69,7 @@ function parse(bytes: Buffer): unknown {
     const found = readOwnForm(bytes);
     if (found) return found;
   } catch {
-    // Edited by hand, or damaged: parsing the file as a whole shows which.
+    // The file was edited by hand or is damaged. Parsing it as a whole tells which of the two.
   }
   return parseRecord(bytes);
 }

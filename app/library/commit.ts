@@ -113,7 +113,7 @@ async function describe(
   return { kind, name, prompt, skillPackage: validateSkillPackage(brought, prompt) };
 }
 
-/** The project's name, also for its folder. Fails for a removed project, unless it still awaits the video that is being saved. */
+/** Returns the project's name. Fails for a removed project, unless the video that is being saved was ordered for it before. */
 async function projectName(library: MediaLibrary, owner: string, catalog: Catalog, projectId: string, options: CommitOptions) {
   const entry = own(catalog.projects, projectKey(projectId));
   if (!projectId) return entry?.name ?? '未分类素材';

@@ -289,7 +289,7 @@ test.each<[string, (library: MediaLibrary) => Promise<unknown>]>([
     },
   ],
   ['the library moves', library => library.relocate(join(folder, 'disk'))],
-])('the user is told that the disk is full while %s', async (_name, work) => {
+])('a message says that the disk is full if it fills up while %s', async (_name, work) => {
   const told = new Set<string>();
   for (let call = 1; ; call++) {
     rmSync(folder, { recursive: true, force: true });

@@ -66,7 +66,7 @@ function send(): void {
   waiting = [];
 }
 
-/** Fails like `lstat` if there is no such file. */
+/** Returns the file's kind and size. Fails like `lstat` if there is no such file. */
 export function readFileInfo(path: string): Promise<FileInfo> {
   return new Promise((resolve, reject) => {
     if (!waiting.length) setImmediate(send);

@@ -262,7 +262,7 @@ describe('the files of a Skill', () => {
     expect(list?.value.assets[0]).toMatchObject({ id: 'skill-1', skillPackage: skillPackage('三') });
   });
 
-  test('are removed once the catalog no longer names them', async () => {
+  test('are removed when no Skill in the catalog uses them any more', async () => {
     for (const id of ['skill-1', 'skill-2']) await upload(skill(id, id));
     await library.trashAssets(owner, ['skill-1']);
     expect(await stored()).toHaveLength(2);
@@ -307,7 +307,7 @@ describe('the files of a Skill', () => {
     expect(await packages()).toEqual([skillPackage('一')]);
   });
 
-  test('hide nothing else when they cannot be read', async () => {
+  test('are listed without their content when they cannot be read, and the Skill cannot be saved then', async () => {
     await upload(skill('skill-1', '一'));
     await rm(join(library.accountRoot(owner), 'Skill文件'), { recursive: true });
     const list = await call('GET', '/api/library/assets?storage=local');
@@ -503,7 +503,7 @@ test.each<[string, (away: string) => Promise<unknown>]>([
   expect(await readdir(folder, { recursive: true })).toEqual(before);
 });
 
-test('another account that signs in while the disk of the library is away creates nothing in its place', async () => {
+test('when another account signs in while the disk of the library is away, no new library is created', async () => {
   await upload({ id: 'a' });
   await rename(library.root, join(folder, 'away'));
   const before = await readdir(folder);
@@ -513,7 +513,7 @@ test('another account that signs in while the disk of the library is away create
   expect(await readdir(folder)).toEqual(before);
 });
 
-test('an empty library moves, and so does one with a damaged index', async () => {
+test('an empty library and a library with a damaged index can be moved', async () => {
   await library.relocate(join(folder, 'b'));
   await mkdir(library.accountRoot(owner));
   await writeFile(library.indexPath(owner), 'damaged');
@@ -523,7 +523,7 @@ test('an empty library moves, and so does one with a damaged index', async () =>
   expect(await readFile(library.indexPath(owner), 'utf8')).toBe('damaged');
 });
 
-test('the library moves as a copy, and a failed move leaves no trace', async () => {
+test('moving the library copies it, and a failed move leaves no files behind', async () => {
   await upload({ id: 'a' });
   const disk = join(folder, 'disk');
   await expect(library.relocate(join(library.root, 'inner'))).rejects.toThrow('请选择当前素材目录以外的位置');

@@ -6,7 +6,7 @@ import { SentLists } from './list-changes.ts';
 
 const asset = (id: string, more = {}) => ({ id, name: id, ...more }) as LibraryAsset;
 
-test('a page keeps its list through changes and is sent only those', async () => {
+test('a page that already has the list gets only the changes', async () => {
   let lists = new SentLists<LibraryAsset>(inLibrary);
   let assets: Record<string, LibraryAsset> = { a: asset('a'), b: asset('b'), c: asset('c') };
   const sent: string[][] = [];

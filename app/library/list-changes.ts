@@ -8,7 +8,7 @@ import { own } from '../rules/records.ts';
 type Items<T> = Readonly<Record<string, T>>;
 
 interface ListChanges<T> {
-  /** Names this list in the page's next request. */
+  /** The page sends this mark with its next request, to say which list it has. */
   mark: string;
   /** True if `changed` and `gone` are the changes since the page's list. False if the page gets the whole list again. */
   since: boolean;

@@ -121,12 +121,12 @@ test.each([
   ['/api/desktop-storage/delete', '', OWNER],
   ['/api/desktop-local/results', '{', OWNER],
   ['/api/library/assets', '{}', '%E4%'],
-])('%s with the body "%s" for the owner %s is refused with a message of our own', async (path, body, owner) => {
+])('a request to %s with the body "%s" and the owner "%s" is refused with a Chinese message', async (path, body, owner) => {
   const reply = await local.handle(new Request(ORIGIN + path, { method: 'POST', body, headers: { 'X-Workspace-Owner': owner } }));
   expect([reply?.status, (await reply?.json())?.error]).toEqual([400, expect.stringMatching(/^[^A-Za-z]+$/)]);
 });
 
-test('a library whose disk is disconnected is never created again in its place, and works once the disk is back', async () => {
+test('a library is not created again while its disk is disconnected, and works again when the disk is back', async () => {
   await call('POST', '/api/library/projects', { id: 'p1', name: '分镜' });
   await local.results.recover(OWNER);
   const { root } = local.library;

@@ -34,8 +34,8 @@ export interface LocalFirst extends Pick<Submission, 'prepare'> {
 }
 
 /**
- * Opens the temporary libraries that earlier runs used while this one was out of reach. Pages don't show them, but what was
- * ordered there is still saved there.
+ * Opens the temporary libraries that earlier runs used while the library `open` was out of reach. Pages don't show them, but
+ * pictures and videos that were ordered there are still saved there.
  */
 export async function openInterim(
   options: LocalFirstOptions,
@@ -70,7 +70,7 @@ export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
   const getProject = async (owner: string, id: string): Promise<LocalProject | undefined> =>
     own((await projects.snapshot(owner)).projects, id);
 
-  /** Also finds a removed project, if the task was bound to it before: its video is paid for and still has to be saved. */
+  /** Finds a task's project, even a removed one if the task was bound to it before: its video is paid for and must be saved. */
   const getResultProject = async (owner: string, id: string, taskId: string): Promise<LocalProject | null> => {
     library.assertOwner(owner);
     const records = await projects.snapshot(owner);

@@ -128,14 +128,14 @@ export interface LibraryInfo {
 
 export class MediaLibrary extends LibraryStorage<LibraryAsset> {
   readonly origin: string;
-  /** Answers from this computer first, once `createLocalFirst` has set that up. */
+  /** Sends the library's own requests. `createLocalFirst` replaces it, so that files on this computer aren't fetched again. */
   networkFetch: Fetch;
   /** Always asks the cloud: a video whose local file is gone has to be downloaded again. */
   resultNetworkFetch?: Fetch;
   getProject?: (owner: string, id: string) => Promise<KnownProject | null | undefined>;
-  /** Also knows a removed project while a result that was bound to it before is being saved. */
+  /** Like `getProject`, but also finds a removed project if the task was bound to it before. */
   getResultProject?: (owner: string, id: string, taskId: string) => Promise<KnownProject | null | undefined>;
-  /** Temporary libraries that earlier runs used while this one was out of reach. Pictures ordered there are still saved there. */
+  /** Temporary libraries that earlier runs used while this library was out of reach. Pictures ordered there are saved there. */
   interim: readonly MediaLibrary[] = [];
   readonly options: LibraryOptions;
   readonly transferPolicy: Readonly<TransferBudgets>;

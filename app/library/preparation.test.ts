@@ -42,7 +42,7 @@ test('says which reference failed and why, and that nothing was submitted', asyn
   expect(preparationFailure('odd')).toMatchObject({ stage: 'local_reference_publication', elapsed_ms: 0 });
 });
 
-test('the innermost step names the failure, and a failed lookup never says that nothing was submitted', async () => {
+test('a failure has the stage of its innermost step, and a failed lookup never says that nothing was submitted', async () => {
   const nested = await preparationStep('local_task_binding', () =>
     preparationStep('cloud_submission_lookup', () => Promise.reject(coded('ECONNRESET'))),
   ).catch(preparationFailure);

@@ -95,8 +95,8 @@ export async function updateProjectPaths(from: string | undefined, to: string, l
     // A project inside the library may have been renamed too. Its old name is enough: the folder is then found beside that place.
     const moved = wasInLibrary ? join(to, account, name) : path.startsWith(old) ? now + path.slice(old.length) : path;
     if (moved === path || !(wasInLibrary || (await isThere(moved)))) return undefined;
-    // Ask about the old place last: its disk may be away, and slow to say so. A path through a link doesn't count, since the
-    // library refuses links.
+    // Ask about the old place last: if its disk is disconnected, the answer may take long. A path through a link doesn't count,
+    // since the library refuses links.
     return (await isThere(path)) && withoutLinks(path) === path ? undefined : moved;
   };
   for (const account of await readdir(library)) {

@@ -21,7 +21,7 @@ test('fields that hold references protect an asset, free text never does', () =>
   for (const [draft, used] of cases) expect(uses(draft), JSON.stringify(draft)).toEqual(used ? ['a1'] : []);
 });
 
-test('an asset is in use when a draft names its alias, or the picture or task that it was saved from', () => {
+test('an asset is in use when a draft has the id of its alias, or of the picture or task that it was saved from', () => {
   const aliases = [
     { id: 'A', cloudAssetId: 'B' },
     { id: 'B', cloudAssetId: 'a1' },
@@ -33,7 +33,7 @@ test('an asset is in use when a draft names its alias, or the picture or task th
   expect(uses({ ...draft, videoUrl: '/api/user/tasks/t1/content' }, ['a1', 'a2', 'a3'], {}, saved)).toEqual(['a1', 'a2']);
 });
 
-test('each project is named once, and removed ones never', () => {
+test('each project is listed only once, and removed projects are left out', () => {
   const data = {
     projects: { p: { id: 'p', name: '甲' }, q: { id: 'q', name: '乙' } },
     documents: { 'p:draft': { value: { assetId: 'a1' } }, 'q:draft': { value: { assetId: 'a1' } } },

@@ -98,7 +98,7 @@ export function projectReferences(
 ): Map<string, ProjectUse[]> {
   const uses = new Map(ids.map(id => [id, new Map<string, ProjectUse>()]));
 
-  // What an id leads to: the assets saved from that picture or task, and the assets that an alias stands for.
+  // The assets that an id in a draft also refers to: those saved from this picture or task, and the one that it is an alias of.
   const leads = new Map<string, Set<string>>();
   for (const id of uses.keys()) {
     const asset = own(assets, id);

@@ -46,7 +46,7 @@ export async function removeProject(
     library.assertOwner(owner);
     return atomicJson(path, value);
   };
-  /** Written first: if a later step fails, the id is still refused, and removing the project again finishes the work. */
+  /** Marks the id as removed. This comes first: if a later step fails, the id is refused, and another removal finishes it. */
   const tombstone = () => {
     delete data.projects[id];
     data.removed = withId(data.removed, id);

@@ -25,7 +25,7 @@ type ProjectKind = 'studio' | 'canvas';
 export interface LocalProject {
   id: string;
   name: string;
-  /** Absent counts as "studio". */
+  /** A project without this field is a "studio" project. */
   projectKind?: ProjectKind;
   createdAt?: string;
   /** Changes on rename and on each new revision of a document. */
@@ -364,7 +364,7 @@ function firstDocument(kind: DocumentKind, cloud: JsonObject | undefined): Proje
   return { revision: Number.isSafeInteger(revision) ? Number(revision) : 0, mutationId: stringOf(mutationId), value };
 }
 
-/** The document after a page's change; the same one if the page repeats a saved change whose reply it never got. */
+/** Returns the document after a page's change. Returns it unchanged if the page only repeats a change that is already saved. */
 function nextDocument(kind: DocumentKind, document: ProjectDocumentRecord, body: JsonObject): ProjectDocumentRecord {
   const { revision, mutationId } = body;
   if (!projectId(mutationId) || !Number.isSafeInteger(revision) || Number(revision) < 0)

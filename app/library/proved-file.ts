@@ -20,7 +20,7 @@ interface HashOptions {
 
 const PIECE_BYTES = 1 << 20;
 
-/** Hashes one piece while the next is being read, in two buffers whatever the file's size. */
+/** Returns the file's size and hash. Reads the next piece while it hashes one, and needs two buffers for a file of any size. */
 export async function hashFile(path: string, { signal, active }: HashOptions = {}): Promise<Proof> {
   const hash = createHash('sha256');
   const file = await open(path, 'r');

@@ -9,7 +9,7 @@ vi.mock('node:fs/promises', async original => ({
   stat: (folder: string) => new Promise(() => held.push(folder)),
 }));
 
-it('keeps threads free for the other disks, however many folders of a silent share are asked for', async () => {
+it('keeps threads free for the other disks while many folders are looked up on a share that doesn’t answer', async () => {
   for (const n of [1, 2, 3, 4, 5]) reach(`/share/${n}`).catch(() => {});
   expect(await reach(tmpdir())).toBe(true);
   expect(await reach(join(tmpdir(), 'no such folder'))).toBe(false);

@@ -1,4 +1,4 @@
-// The same as in root.test.ts with Windows paths. A folder takes the place of the drive.
+// Tests root.ts with Windows paths. A temporary folder takes the place of drive Q.
 import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { posix } from 'node:path';

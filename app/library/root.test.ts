@@ -43,7 +43,7 @@ it('creates a library for a new user, but never one that was recorded and is mis
   expect(await start('再试一次', '退出')).toBeNull();
   expect(asked).toHaveLength(3);
 
-  // What is made there would be hidden when the disk comes back.
+  // A library that is made there would be hidden when the disk is connected again.
   expect(await start('选择其他位置', at('disk'), '退出')).toBeNull();
   expect(asked.at(-2)).toContain('这里不能保存素材库');
   expect(await readdir(at('disk/library'))).toEqual([]);
@@ -110,16 +110,16 @@ it.each<[string, { stand: string[]; noted?: string; opens: string | null }]>([
   ['is where it was', { stand: ['desktop/library'], noted: 'desktop/library', opens: 'desktop/library' }],
   ['was moved with the desktop', { stand: ['desktop/library'], noted: 'before/library', opens: 'desktop/library' }],
   [
-    'is there and in its old place',
+    'is in the new and in the old place',
     { stand: ['desktop/library', 'before/library'], noted: 'before/library', opens: 'desktop/library' },
   ],
   ['stayed where the desktop was', { stand: ['before/library'], noted: 'before/library', opens: 'before/library' }],
-  ['has another name', { stand: ['desktop/films'], noted: 'desktop/library', opens: null }],
+  ['was renamed', { stand: ['desktop/films'], noted: 'desktop/library', opens: null }],
   ['is gone with the old desktop', { stand: [], noted: 'before/library', opens: null }],
-  ['is gone while one of an older version exists', { stand: ['documents/library'], noted: 'desktop/library', opens: null }],
-  ['belongs to a build with a folder of its own', { stand: ['before/demo'], noted: 'before/demo', opens: 'desktop/library' }],
+  ['is gone, but an older version’s exists', { stand: ['documents/library'], noted: 'desktop/library', opens: null }],
+  ['belongs to another build', { stand: ['before/demo'], noted: 'before/demo', opens: 'desktop/library' }],
   ['was never noted', { stand: ['before/library'], opens: 'desktop/library' }],
-])('opens or asks for the default library that %s', async (_name, { stand, noted, opens }) => {
+])('opens the right folder, or asks the user, when the default library %s', async (_name, { stand, noted, opens }) => {
   for (const path of stand) await makeLibrary(path);
   await writeFile(configFile, JSON.stringify({ defaultRoot: noted && at(noted) }));
   expect(await start('退出')).toBe(opens && at(opens));

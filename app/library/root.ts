@@ -104,7 +104,7 @@ export async function noteDefault(configFile: string, root: string): Promise<boo
  */
 async function openDefault(found: string, noted: string | undefined, { root, configFile }: LibraryPlaces): Promise<string> {
   const place = withoutLinks(found);
-  // Otherwise the next works would be saved in the projects' old places.
+  // Without this, new works would be saved in the projects' old places.
   if (place !== noted)
     await updateProjectPaths(noted, place).catch(error => {
       throw new MissingLibrary(noted ?? found, error, true);
@@ -168,7 +168,7 @@ async function updateMovedCopies(library: string, place: string, configFile: str
   const { copies } = settings;
   for (const [index, copy] of copies.entries()) {
     const moved = join(place, basename(copy));
-    // Ask about the old place last: its disk may be away and slow to say so, and the window waits for this.
+    // Ask about the old place last: if its disk is disconnected, the answer may take long, and the window waits for it.
     if (copies.includes(moved) || !(await isLibrary(moved)) || (await isThere(copy))) continue;
     await updateProjectPaths(copy, moved, library);
     copies[index] = moved;
@@ -211,9 +211,9 @@ async function openChosenFolder(
     return begin(inner);
   }
   const isInterim = settings.interim.includes(found);
-  // An old copy lacks all that was made after the move. Using it for one run would write old records into the folders of projects
-  // that the real library knows better. The default library is no such copy if the user had renamed it and has now given it its
-  // old name back.
+  // An old copy lacks everything that was made after the move. If it were used for one run, its old records would be written into
+  // the projects' folders. The default library isn't such a copy if the user had renamed it and has now given it its old name
+  // back.
   const isCopy = [...settings.copies, legacyRoot, !settings.defaultRoot && root].includes(found);
   if (isInterim || isCopy) {
     const answer = await dialogs.message({

@@ -80,7 +80,7 @@ export async function storeSkillFiles(library: MediaLibrary, owner: string, cata
   }
 }
 
-/** After a catalog was written: removes the files that only the catalog before it referred to. */
+/** After a catalog was written: removes the files that only the previous catalog, `before`, referred to. */
 export async function removeSkillFiles(
   library: MediaLibrary,
   owner: string,

@@ -40,7 +40,7 @@ test('an older library stays in use until the user moves it', async () => {
   expect(JSON.parse(await readFile(join(folder, 'settings.json'), 'utf8'))).toEqual({ root: join(folder, 'old') });
 });
 
-test('the default library is noted as soon as an account has its folder there, and work continues if that fails', async () => {
+test('the default library is written into the settings with its first account folder; a failure stops no work', async () => {
   await storage.init();
   await storage.exclusive(async () => {});
   expect(await readdir(folder)).toEqual(['root']);
@@ -54,7 +54,7 @@ test('the default library is noted as soon as an account has its folder there, a
   expect(await other.exclusive(async () => 'done')).toBe('done');
 });
 
-test('a damaged or newer record is reported and stays as it is', async () => {
+test('a damaged record, or one of a newer version, is reported and never changed', async () => {
   const cases: [Uint8Array | string, string][] = [
     [Buffer.alloc(4096), '本地素材索引无法读取，请保留文件并重试（记录文件全部为空字节）'],
     ['', '本地素材索引无法读取，请保留文件并重试（文件内容不完整或格式异常）'],

@@ -137,7 +137,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
       try {
         return await change();
       } finally {
-        // With this change, the first account may have got its folder.
+        // The change may have created the first account's folder.
         if (!this.isNoted && this.root === this.defaultRoot)
           this.isNoted = await noteDefault(this.configFile, this.root).catch(() => true);
       }
@@ -145,8 +145,8 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   }
 
   /**
-   * Like `exclusive`, for a change in the folders of these projects. It waits for their disks before it enters the queue. By then
-   * a slow disk has answered, or it fails immediately, so that no other change has to wait for it.
+   * Like `exclusive`, for a change in the folders of these projects. It waits for their disks before it enters the queue, so that
+   * a slow disk doesn't hold up other changes.
    */
   async exclusiveIn<T>(owner: string, projectIds: Iterable<string | undefined>, change: () => Promise<T>): Promise<T> {
     const { projects } = await this.snapshot(owner).catch(() => ({ projects: {} }));
@@ -156,7 +156,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   }
 
   accountRoot(owner: string): string {
-    // Remembered, because a listing asks once for each of its files.
+    // Keep the folder's path, because a listing needs it for each of its files.
     if (this.account?.owner !== owner || this.account.root !== this.root)
       this.account = { owner, root: this.root, folder: join(this.root, `${safeName(owner)}-${key(owner)}`) };
     return this.account.folder;
@@ -222,7 +222,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     return isAbsolute(root) && (await folderExists(dirname(root), seen)) ? root : here;
   }
 
-  /** Where the project's folder is now. It fails when its disk doesn't answer. */
+  /** Returns the folder where the project is now. Throws if its disk doesn't answer. */
   async projectFolder(owner: string, project: CatalogProject, seen?: SeenFolders): Promise<string> {
     const { id } = project;
     const recorded = await this.recordedFolder(owner, project, seen);
@@ -277,8 +277,8 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   }
 
   /**
-   * Refuses a path with a link in it, which could lead out of the library. The end of the path needn't exist yet. With `seen` the
-   * folder alone is checked, once for all its files: a listing looks at the files itself.
+   * Refuses a path with a link in it, which could lead out of the library. The end of the path needn't exist yet. With `seen`,
+   * checks only the folder, and only once for all its files, because a listing examines the files itself.
    */
   async assertOrdinaryPath(path: string, seen?: SeenFolders): Promise<void> {
     const full = resolvePath(path);

@@ -94,7 +94,7 @@ test('a local file is copied to the cloud once in 15 minutes, and the cloud lear
   expect(uploads()).toHaveLength(2);
 });
 
-test('a failure names the reference and the reason, and nothing is sent', async () => {
+test('if the preparation fails, the error says which reference failed and why, and no request is sent', async () => {
   const second = {
     content: [
       { type: 'reference_image', url: 'https://public.test/a.png' },

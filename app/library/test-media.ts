@@ -13,7 +13,7 @@ const box = (type: string, content: string) => {
   return Buffer.concat([head, Buffer.from(content)]);
 };
 
-/** Can't be played, but counts as a complete video: its boxes fill the file. */
+/** Makes a file that can't be played but counts as a complete video: its boxes fill the file. */
 export const video = (n: number) =>
   Buffer.concat([box('ftyp', 'isom0000'), box('moov', 'index'), box('mdat', `video ${n}`.repeat(20))]);
 

@@ -51,8 +51,8 @@ export const ffmpegPlace = ({ platform, arch }: Pick<NodeJS.Process, 'platform' 
   `video-runtime/${platform}-${arch}/ffmpeg${platform === 'win32' ? '.exe' : ''}`;
 
 /**
- * Chooses the FFmpeg program. It reads files from outside, so it should be new, and the one from npm is old. The release's own
- * comes first. Without it, the system's is used if it is newer than the one from npm.
+ * Chooses the FFmpeg program: the one in the release, if there is one. Otherwise the system's, if it is newer than the one from
+ * npm. An old FFmpeg is a risk, because it reads files from outside.
  */
 export async function findFfmpeg(application = import.meta.dirname): Promise<string> {
   const released = join(application, ffmpegPlace(process));
@@ -109,7 +109,7 @@ export class AssetThumbnails {
       const { isProgressive, format, width, height } = await small.metadata();
       const isAvif = format === 'heif';
       if (!isProgressive && !isAvif && format !== 'gif') return encoded.toBuffer();
-      // Other pictures are reduced row by row. These formats need all rows in memory at once, so their size is limited and only
+      // Other pictures are reduced row by row. These formats need the whole picture in memory, so their size is limited and only
       // one of them is read at a time.
       if (width * height > (isAvif ? LIMITS.avifPixels : LIMITS.wholePixels)) throw new Error('Too many pixels');
       return this.inTurn(() => encoded.toBuffer());

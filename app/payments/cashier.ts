@@ -36,7 +36,7 @@ export function registerPaymentCheckout({ channels, openWindow, getWindow, netwo
   const isActive = (orderId: unknown) => current !== null && current.orderId === orderId && isOrderId(current.orderId);
   const close = (cashier: Cashier | null) => cashier?.window.then(window => window.close()).catch(() => {});
 
-  /** If restyling the page fails, the user can still pay on it. */
+  /** Restyles the gateway's page. If that fails, the user can still pay there. */
   async function decorate(window: PrivateWindow, theme: Theme): Promise<void> {
     try {
       scriptText ??= readFile(script, 'utf8');

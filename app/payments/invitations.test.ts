@@ -19,7 +19,7 @@ test.each([
   expect(installerInvitation(text) !== undefined).toBe(taken);
 });
 
-test('keeps the first invitation until it is used, sends it only with registrations, and never takes it again', async () => {
+test('keeps the first invitation until a registration has used it, and never takes it again', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'invitation-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const install = (text: string) => writeFileSync(join(folder, 'invitation.ini'), text);

@@ -62,7 +62,7 @@ interface InvitationOptions {
   getWindow(): Pick<DesktopWindow, 'isDestroyed' | 'url' | 'push'> | null;
   /** A function, because this service is created before the configured origin has been checked. */
   origin(): string;
-  /** Read instead of the installer's own file. */
+  /** The file to read instead of the installer's own file. */
   installerFile?: string;
 }
 

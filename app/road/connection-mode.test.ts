@@ -73,7 +73,7 @@ describe("the system's proxy", () => {
     ['badcloud.test', ['cloud.test'], false],
     ['10.0.0.7', ['10.*'], true],
     ['nas', ['<local>'], true],
-  ])('is not used for %s when the exceptions are %j: %s', (host, list, expected) => expect(bypassed(host, list)).toBe(expected));
+  ])('is bypassed for %s with the exceptions %j: %s', (host, list, expected) => expect(bypassed(host, list)).toBe(expected));
 
   it('never puts a host name with special characters into a command', async () => {
     const run = vi.fn(async (tool: string) =>

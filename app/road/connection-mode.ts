@@ -15,7 +15,7 @@ export interface ConnectionModeState {
   active: ConnectionChoice;
   selected: ConnectionChoice;
   restartRequired: boolean;
-  /** A stored file exists but holds no valid choice. */
+  /** True when a stored file exists but holds no valid choice. */
   readFailed: boolean;
 }
 

@@ -57,7 +57,7 @@ async function readIdentity(platform: NodeJS.Platform, read = sources[platform]?
 
 let identity: Promise<string> | undefined;
 
-/** Read once; a failed read is tried again by the next request. */
+/** Returns this computer's identifier. It is read only once, but after a failure the next request tries again. */
 export function machineIdentity(): Promise<string> {
   identity ??= readIdentity(process.platform).catch(error => {
     identity = undefined;

@@ -43,7 +43,7 @@ describe('the failure log', () => {
     [401, 'GET', '/api/user/tasks', { route: '/api/user/tasks' }],
     [401, 'GET', '/auth/me', null],
     [200, 'GET', '/api/user/tasks', null],
-  ])('describes the reply %i to %s %s as %o', async (code, method, path, expected) => {
+  ])('the log entry for the reply %i to %s %s is %o', async (code, method, path, expected) => {
     const diagnostics = setUp(status(code, { 'cf-ray': 'abc-1' }));
     await diagnostics.fetch(new Request(ORIGIN + path, { method, headers: { Cookie: 'sid=secret' } }));
     await diagnostics.flush();
@@ -68,7 +68,7 @@ describe('the failure log', () => {
     await expect(diagnostics.fetch(new Request(ORIGIN, { signal: AbortSignal.abort() }))).rejects.toBe(cause);
   });
 
-  it('keeps the last 200 failures, even after a restart, and changes no reply if it cannot be written', async () => {
+  it('keeps the last 200 failures, even after a restart, and passes on replies when the log cannot be written', async () => {
     for (const round of [0, 1]) {
       const diagnostics = setUp(status(500));
       for (let i = 0; i < 125; i++) await diagnostics.fetch(new Request(`${ORIGIN}/v1/videos/${round}-${i}`));

@@ -71,7 +71,7 @@ const now = () => new Date().toISOString();
 export function createConnectionDiagnostics(options: ConnectionDiagnosticsOptions): ConnectionDiagnostics {
   const { origin, networkFetch, clientVersion = '' } = options;
   const inTurn = serial();
-  // Without the cloud, many failures come at once. Each write takes the latest list, after the previous write has ended.
+  // Without the cloud, many requests fail at the same time. Each write takes the latest list, after the previous write has ended.
   const file = newestWriter((list: unknown[]) => writeRecord(options.file, list, { verify: false }));
   let failures: unknown[] | undefined;
 

@@ -53,7 +53,7 @@ describe('the dispatcher', () => {
     ['urgent', '', 426, 200],
     ['required', '', 200, 200],
     ['required', '1.3.0', 426, 200],
-  ])('checks paid requests while a release is %s and "%s" is ready', async (updateMode, readyVersion, paid, read) => {
+  ])('release %s, ready version "%s": a paid request gets %i, a read gets %i', async (updateMode, readyVersion, paid, read) => {
     const { asked, updates, results, send } = setUp(() => Response.json({ ok: true }));
     Object.assign(updates, { release: { version: '1.3.0', updateMode }, readyVersion });
     const reply = await send('POST', '/api/derodo/v1/videos');
@@ -125,7 +125,7 @@ describe('the dispatcher', () => {
         throw new Error('ERR_CONNECTION_RESET');
       },
     ],
-  ])('finds out who is signed in after %s, however often that fails', async (_, status, change) => {
+  ])('after %s, asks the cloud who is signed in until it answers', async (_, status, change) => {
     let failures = 2;
     const { asked, accountOwner, results, send } = setUp(request => {
       if (!request.url.endsWith('/auth/me')) return change();

@@ -13,7 +13,7 @@ import { identifyRequest } from './device-id.ts';
 import type { ConnectionDiagnostics } from './diagnostics.ts';
 import { allowChanges, type Fetch } from './fetch.ts';
 
-/** Answers a request itself, or gives nothing and lets it pass. */
+/** Returns the reply to a request, or nothing if another layer must answer it. */
 type Answer = (request: Request) => Promise<Response | null | undefined>;
 
 /** What requests need from the local media library; a demo may run without one. */
@@ -57,7 +57,7 @@ export interface DispatcherOptions {
 }
 
 export interface Dispatcher {
-  /** For every https request of the window. */
+  /** Answers every https request of the window. */
   dispatchRequest: Fetch;
   /** Takes every request that the page file server doesn't answer itself. */
   assetNetworkFetch: Fetch;

@@ -3,7 +3,7 @@ import { type FileHandle, open } from 'node:fs/promises';
 
 export const PIECE_BYTES = 256 * 1024;
 
-/** From `start` to `end`, both included. The file is opened at the first read, so a body that nobody reads costs nothing. */
+/** Returns the bytes from `start` to `end`, both included. Opens the file at the first read, so an unread body costs nothing. */
 export function fileBody(path: string, start: number, end: number): ReadableStream<Uint8Array<ArrayBuffer>> {
   let file: FileHandle | undefined;
   let at = start;

@@ -78,7 +78,7 @@ describe('lanes', () => {
     expect(bodies[1]!.left).toEqual(['enough']);
   });
 
-  it('end a body that sends nothing more, and one that continues but sends very little', async () => {
+  it('end a body that sends nothing more, and a body that sends too little', async () => {
     const bodies = [slowBody(), slowBody()];
     const read = createCloudNetworkFetch({
       origin: ORIGIN,

@@ -54,7 +54,7 @@ export function createCloudNetworkFetch(options: LaneOptions): Fetch {
   };
 }
 
-/** For `referenceProbe`. The page gives up such a read after 20 s and repeats it. The repeats mustn't wait for a stuck one. */
+/** The limit for a `referenceProbe`. The page repeats such a read after 20 s, and the repeat mustn't wait for a stuck one. */
 const PROBE_MS = 15_000;
 
 export function createBackgroundReads({ origin, fetch, limit, transferOptions }: LaneOptions & { limit?: number }): Fetch {

@@ -81,14 +81,14 @@ describe('page files', () => {
 });
 
 describe('forwarded requests', () => {
-  it('never sends a removed feature', async () => {
+  it('never sends requests for a removed feature to the cloud', async () => {
     forwarded.length = 0;
     const reply = await ask('/api/skill-market/list', { method: 'POST' });
     expect([reply.status, await reply.json()]).toEqual([410, { ok: false, error: '创作集市已移除' }]);
     expect(forwarded).toEqual([]);
   });
 
-  it('tells the cloud, and only the cloud, that the desktop asks', async () => {
+  it('marks only requests to the cloud as coming from the desktop', async () => {
     await ask('/api/user/tasks', { headers: { 'X-Davedu-Client': 'other' } });
     await ask('https://pictures.test/1.png');
     expect(forwarded.slice(-2).map(request => request.headers.get('x-davedu-client'))).toEqual(['desktop', null]);

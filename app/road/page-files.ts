@@ -22,7 +22,7 @@ interface AssetHandlerOptions {
   /** Folder of the page files. */
   root: string;
   origin: string;
-  /** Takes what is not answered here. */
+  /** Takes the requests that aren't answered here. */
   networkFetch: Fetch;
   /** Look up the files again for each request, for pages under development. */
   live?: boolean;

@@ -68,7 +68,7 @@ describe('the session', () => {
     expect((await open()).header(new URL(ORIGIN))).toBeNull();
   });
 
-  it('is kept while starts without the key store use another session, until the user signs out', async () => {
+  it('is kept on disk while a start without the key store uses another session', async () => {
     const start = async (key: string, refused = false) => {
       const seal = (text: string) => `${key} ${protection.seal(text)}`;
       const unseal = (sealed: string) => {
@@ -151,15 +151,15 @@ describe('redirects', () => {
 
   it.each([
     [303, 'GET', 200],
-    // Its body would have to be sent again, so the caller gets the redirect.
+    // The body of the submission would have to be sent again, so the caller gets the redirect.
     [307, 'POST', 307],
-  ])('after a submission, with status %i, end with a %s request and status %i', async (status, method, expected) => {
+  ])('that answer a submission with status %i end with a %s request and status %i', async (status, method, expected) => {
     const { asked, fetch } = await setUp(leading('/to', status));
     const reply = await fetch(new Request(`${ORIGIN}/from`, { method: 'POST', body: '{}' }));
     expect([asked.at(-1)?.method, reply.status]).toEqual([method, expected]);
   });
 
-  it('of another host reach the cloud without the session, and never leave https', async () => {
+  it("from another host reach the cloud without the session's cookies, and never lead to plain http", async () => {
     const { cookies, asked, fetch } = await setUp(request => {
       const to = new URL(request.url).searchParams.get('to');
       return to ? Response.redirect(to) : withCookies('sid=2; Path=/');

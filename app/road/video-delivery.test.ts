@@ -108,7 +108,7 @@ describe('video delivery', () => {
     ['too many bytes', () => source({ url: relay + ' '.repeat(9000) })],
     ['an error page in place of a video', () => Response.json({ ok: true })],
     ['a silent cloud', () => new Promise<Response>(() => {})],
-  ])('falls back to the cloud once after %s', async (_, first) => {
+  ])('reads the video through the cloud, with one more request, after %s', async (_, first) => {
     const { toCloud, toSource, read } = setUp(first);
     expect(await (await read()).text()).toBe('proxied');
     expect([toCloud.length, toSource.length]).toEqual([2, 0]);
@@ -126,7 +126,7 @@ describe('video delivery', () => {
     ['not a video', () => new Response('<html>', { status: 206, headers: { 'Content-Type': 'text/html' } })],
     ['a refusal', () => clip(403)],
     ['a redirect elsewhere', () => new Response(null, { status: 302, headers: { Location: 'https://elsewhere.test/1.mp4' } })],
-  ])('falls back when the answer to a range is %s', async (_, media) => {
+  ])('reads the video through the cloud when the answer to a range request is %s', async (_, media) => {
     const { toCloud, read } = setUp(() => source({ url: relay }), media);
     expect(await (await read({ headers: { Range: 'bytes=1-' } })).text()).toBe('proxied');
     expect(toCloud.at(-1)?.headers.get('range')).toBe('bytes=1-');

@@ -25,7 +25,7 @@ type Provider = keyof typeof SOURCE_HOSTS;
 interface SourceRule {
   path: RegExp;
   query?: (query: URLSearchParams) => boolean;
-  /** Longest address; a limit also means that no fragment is allowed. */
+  /** The longest address that is allowed. A rule with this limit also refuses addresses with a fragment. */
   most?: number;
 }
 

@@ -16,7 +16,7 @@ export class WholeResponse extends Head implements Response {
   /** Shared with every copy, so nobody writes into it. */
   readonly #content: Uint8Array;
   #taken = false;
-  /** Set once a caller has asked for a form of the body that needs a stream. */
+  /** Set as soon as a caller asks for a form of the body that needs a stream. */
   #streamed: Response | undefined;
 
   constructor(content: Uint8Array, init?: ResponseInit) {
@@ -95,7 +95,7 @@ export async function replyJson(reply: Response): Promise<unknown> {
 export const peekJson = async (reply: Response): Promise<unknown> =>
   reply.bodyUsed ? undefined : replyJson(WholeResponse.contentOf(reply) ? reply : reply.clone());
 
-/** The same reply with other headers; null removes one. */
+/** Returns the reply with other headers. A header whose new value is null is removed. */
 export function withHeaders(reply: Response, changes: Record<string, string | null>): Response {
   const content = WholeResponse.contentOf(reply);
   const copy = content ? new WholeResponse(content, reply) : new Response(reply.body, reply);

@@ -105,7 +105,7 @@ describe('the wire', () => {
     expect(networkFailure(error).code).toMatch(code);
   });
 
-  it('reports a fault in the body as such, even if it comes in one packet with the headers', async () => {
+  it('reports a fault in the body when the body is read, even if it came in one packet with the headers', async () => {
     const address = await serve(request =>
       request.socket.write('HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n1\r\na\r\nno size'),
     );

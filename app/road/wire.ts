@@ -16,7 +16,7 @@ const READ_AHEAD_BYTES = 256 * 1024;
 /** Bodies up to this size leave with their length; larger ones are streamed in chunks. */
 const WHOLE_BODY = 1 << 20;
 
-/** Not taken from the request: these headers belong to one connection, or are set here. */
+/** These headers aren't taken from the request. They belong to one connection, or are set here. */
 const OWN_HEADERS = new Set(
   'host connection keep-alive proxy-connection proxy-authorization te trailer transfer-encoding upgrade expect content-length accept-encoding'.split(
     ' ',

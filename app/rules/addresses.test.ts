@@ -26,7 +26,7 @@ describe('page addresses', () => {
     ['https://other.test/chat', null, ''],
     ['https://me@cloud.test/chat', null, ''],
     ['https://cloud.test:80x/', null, ''],
-  ])('lead to the right page: %s', (address, identity, url) => {
+  ])('lead to a page or nowhere: %s', (address, identity, url) => {
     const route = parseRoute(address, `${ORIGIN}/image`);
     expect(route && [route.identity, route.url]).toEqual(identity && [identity, url]);
   });
@@ -149,7 +149,7 @@ describe('addresses for a player', () => {
     ['https://', ''],
   ])('are made safe: %s', (address, url) => expect(safePlaybackVideoUrl(address, ORIGIN)).toBe(url));
 
-  it("prefers the cloud's own stream to a supplier's address, and a kept copy to an expired one", () => {
+  it('use the cloud’s own stream, or the local copy if the media has expired', () => {
     const task = { channel: 'derodo', parentTaskId: 'a/1', videoUrl: 'https://old.test/a.mp4', localVideoUrl: '/local/a' };
     expect(taskPlaybackUrl(task, ORIGIN)).toBe(`${ORIGIN}/api/user/tasks/a%2F1/content`);
     expect(taskPlaybackUrl({ ...task, mediaExpired: true }, ORIGIN)).toBe(`${ORIGIN}/local/a`);

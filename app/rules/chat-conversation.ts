@@ -62,7 +62,7 @@ export function chatReasoningEffort(value: unknown = 'auto'): ReasoningEffort {
   return level.value;
 }
 
-/** A request's text as a conversation; undefined when it is a plain question. */
+/** Parses a request's text as a conversation. Returns undefined for a plain question. */
 export function chatConversation(text: string): (JsonObject & { question: string }) | undefined {
   try {
     const value: unknown = JSON.parse(text);

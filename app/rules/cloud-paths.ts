@@ -63,13 +63,16 @@ const kindOfPath = (path: string): Resource | null => PATTERNS.find(([, pattern]
 
 let lastUrl: URL | undefined;
 
-/** Parses a request's address. The layers all ask for the same one, so the last result is reused. Never change that object. */
+/** Parses a request's address. Callers often parse the same address again, so the last result is reused. Never change it. */
 export function urlOf({ url }: Pick<Request, 'url'>): Readonly<URL> {
   if (lastUrl?.href !== url) lastUrl = new URL(url);
   return lastUrl;
 }
 
-/** `origin` is the cloud's origin; null accepts every host. A relative address belongs to the cloud. */
+/**
+ * Returns the resource that an address means, or null. `origin` is the cloud's origin; null accepts every host. A relative
+ * address belongs to the cloud.
+ */
 export function resourceOf(address: string | URL, origin: string | null): ResourceRef | null {
   const base = origin ?? undefined;
   if (typeof address === 'string' && !URL.canParse(address, base)) return null;

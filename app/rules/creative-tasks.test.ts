@@ -41,7 +41,7 @@ it('sends a chat as background, whole earlier turns, and the question with its p
   ]);
 });
 
-it('sends another task as source and requirements, without its frames', () => {
+it('sends a task that isn’t a chat as source and requirements, without its frames', () => {
   const body = payload({ task: 'qc', text: '甲', instructions: '乙', frames: frames(1) });
   expect([body.temperature, body.messages[1]?.content]).toEqual([0.1, '{"source":"甲","requirements":"乙"}']);
 });

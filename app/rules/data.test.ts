@@ -159,7 +159,7 @@ describe('file names', () => {
   });
 });
 
-it('reads byte ranges as far as a file of 100 bytes can serve them', () => {
+it('reads byte ranges and limits them to the size of the file', () => {
   const range = (header: string | null, size = 100) => {
     const found = readRange(header, size);
     return typeof found === 'string' ? found : [found.start, found.end];

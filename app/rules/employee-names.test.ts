@@ -16,4 +16,6 @@ test.each([
   ['qwer', 51, '创建数量需为 1-50 的整数'],
   ['ab', 1, '员工账号需为 3-64 位字母、数字或 _.-'],
   ['_abc', 1, '员工账号需为 3-64 位字母、数字或 _.-'],
-])('starting with %s, refuses %i names', (start, count, text) => expect(() => employeeLoginNames(start, count)).toThrow(text));
+])('starting with %s, refuses to make %i login names', (start, count, text) =>
+  expect(() => employeeLoginNames(start, count)).toThrow(text),
+);

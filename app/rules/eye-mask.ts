@@ -21,7 +21,7 @@ export function imageAddresses(body: unknown): string[] {
     .map(item => String(item.url ?? ''));
 }
 
-/** The entry of the cloud's model list that a generation request names. */
+/** Finds the model of a generation request in the cloud's model list. */
 export function requestedModel(body: unknown, models: readonly unknown[]): Record<string, unknown> | undefined {
   const { model, model_id, modelId } = objectOf(body);
   const id = String(model ?? model_id ?? modelId ?? '');

@@ -6,7 +6,7 @@ export interface FailureFields {
   /** For the log and for support, never for the customer. */
   detail?: string;
   retryAfterMs?: number;
-  /** False says that nothing was sent that could cost money. */
+  /** False if nothing was sent that could cost money. */
   videoSubmitted?: boolean;
   preSubmitValidation?: boolean;
   /** The request may have been accepted. Look it up by its own key, and never send it again. */

@@ -12,7 +12,7 @@ export interface NameRule {
   cut?: number;
   /** For names that keep their extension: its greatest length, including the dot. */
   extension?: number;
-  /** Used when nothing is left. */
+  /** The name to use if cleaning leaves nothing. */
   empty: string | (() => string);
   /** Put before a name that Windows reserves for a device. */
   device?: string;

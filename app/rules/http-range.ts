@@ -1,12 +1,12 @@
-/** Byte ranges of HTTP, for those who serve files and for those who resume a transfer. */
+/** Byte ranges of HTTP, for serving files and for resuming transfers. */
 
 interface ByteRange {
   start: number;
-  /** Included. */
+  /** Position of the last byte in the range. */
   end: number;
 }
 
-/** What a `Range` header asks of a file. Lists of ranges, other units and an empty tail can't be satisfied. */
+/** Reads the range that a `Range` header asks for. Lists of ranges, other units and an empty tail can't be satisfied. */
 export function readRange(header: string | null, size: number): ByteRange | 'whole' | 'unsatisfiable' {
   if (header === null) return 'whole';
   const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header) ?? [];
@@ -17,7 +17,7 @@ export function readRange(header: string | null, size: number): ByteRange | 'who
   return possible ? { start, end } : 'unsatisfiable';
 }
 
-/** Reads the `Content-Range` of a partial reply. Null if it contradicts itself or doesn't give the size. */
+/** Reads the `Content-Range` of a partial reply. Returns null if it contradicts itself or doesn't give the size. */
 export function contentRange(header: string | null): (ByteRange & { size: number }) | null {
   const match = /^bytes (\d+)-(\d+)\/(\d+)$/i.exec(header?.trim() ?? '');
   if (!match) return null;
@@ -25,6 +25,6 @@ export function contentRange(header: string | null): (ByteRange & { size: number
   return Number.isSafeInteger(size) && start <= end && end < size ? { start, end, size } : null;
 }
 
-/** An entity tag that proves equality byte for byte; empty for a weak or malformed one. */
+/** Returns a strong ETag, which guarantees identical bytes. Returns an empty text for a weak or malformed ETag. */
 export const strongTag = (header: string | null): string =>
   header !== null && /^"[\x21\x23-\x7e\x80-\xff]+"$/.test(header) ? header : '';

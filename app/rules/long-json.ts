@@ -2,7 +2,7 @@
 // too long. So they are left out of the parsing and put in afterwards.
 import { readChunks } from './bytes.ts';
 
-/** Reads a text as the pieces in which it arrives. */
+/** Reads a stream as text. Returns the text in the pieces in which it arrived. */
 export async function readPieces(
   body: ReadableStream<Uint8Array> | null,
   maxBytes = Number.POSITIVE_INFINITY,

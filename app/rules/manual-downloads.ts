@@ -26,9 +26,9 @@ export interface DownloadNotice extends DownloadStatus {
 export type DownloadEnd = Pick<DownloadStatus, 'state' | 'message'>;
 
 /**
- * The page sends a file here as the body of a POST while it is still making it. The query gives its `name`. The reply is a
- * `DownloadEnd` and comes after the end of the file: only "completed" means that the file is on the disk. If the page closes, its
- * body looks complete. So a complete body ends with the query's `mark`, which isn't part of the file.
+ * A page can send a file here while it is still making the file. The file is the body of a POST; the query gives its `name`. The
+ * reply is a `DownloadEnd` and comes after the end of the file: only "completed" means that the file is on the disk. If the page
+ * closes too early, the body still looks complete. So a complete body ends with the query's `mark`, which isn't part of the file.
  */
 export const PAGE_FILE_PATH = '/desktop/page-file';
 

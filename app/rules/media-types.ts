@@ -47,7 +47,7 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
   'application/zip': '.zip',
 };
 
-/** The usual ending for a media type, with its dot; empty for a type it doesn't know. Parameters of the type don't count. */
+/** The usual ending for a media type, with its dot; empty for an unknown type. Parameters of the type don't count. */
 export function extensionOf(type: string): string {
   const plain = (type.split(';')[0] ?? '').trim().toLowerCase();
   return Object.hasOwn(EXTENSIONS, plain) ? (EXTENSIONS[plain] ?? '') : '';

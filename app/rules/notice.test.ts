@@ -142,7 +142,7 @@ it('also hides encoded addresses, more host names and official sites in the wide
   expect(redactGenerationDiagnostic('ab abc ab-c', ['ab', 'ab-c'])).toBe('生成服务 abc 生成服务');
 });
 
-it('recognises an exhausted supplier but not a full disk, and a merely possible shortage only when it is not strict', () => {
+it('recognises a supplier without credit, and a merely possible shortage only without `strict`', () => {
   const cases: [string, boolean, boolean][] = [
     [customerErrorMessage('HTTP 403 余额不足'), true, true],
     ['账号池已空', true, true],

@@ -84,7 +84,7 @@ const MISSING_REFERENCE =
   /^(?:提交失败[：:]\s*)?参考素材未齐全：[\s\S]*；请在“修改提示词”中补齐对应素材，或删除不再使用的引用；视频尚未提交$/;
 const UNREADABLE_REFERENCE = /^(?:提交失败[：:]\s*)?参考(?:图片|音频|视频)“.*”无法读取：([\s\S]*)；视频尚未提交$/;
 
-/** True for failures that name the customer's own files. */
+/** True for failures about the customer's own files, unless the reason is a face in a picture. */
 function isUserContent(text: string): boolean {
   const reason = UNREADABLE_REFERENCE.exec(text)?.[1];
   return reason === undefined ? MISSING_REFERENCE.test(text) : !isPrivateFaceGenerationError(reason);
@@ -93,7 +93,7 @@ function isUserContent(text: string): boolean {
 const isGatewayPage = (text: string): boolean =>
   /\bHTTP\s*523\b/i.test(text) && /上游网关返回\s*HTML\s*错误页|\borigin\s+is\s+unreachable\b/i.test(text);
 
-/** The customer text of one diagnostic string. */
+/** Turns one diagnostic text into the text that a customer reads. */
 export function publicGenerationErrorText(value: unknown, wide = false): string {
   let text = textOf(value);
   text = generationDiagnosticCodeText(text) || text;

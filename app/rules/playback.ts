@@ -50,7 +50,7 @@ export function taskPlaybackUrl(task: PlayableTask, origin: string = pageOrigin(
   return safePlaybackVideoUrl(task.videoUrl, origin);
 }
 
-/** The task whose content a same-origin address serves, or an empty text. */
+/** Returns the id of the task whose video an address of this origin serves, or an empty text. */
 export function taskIdFromUserContentUrl(address: unknown, base: string = pageOrigin()): string {
   const url = typeof address === 'string' && address ? parsed(address, base) : null;
   if (!url || url.origin !== new URL(base).origin) return '';

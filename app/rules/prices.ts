@@ -16,7 +16,7 @@ export const ledgerText = (value: unknown): string => {
 
 /**
  * Reads an amount that the user typed. It is checked as text, because a number can't show whether there was a seventh decimal.
- * Returns null unless it has only digits with at most six decimals, isn't 0 and is at most `max`. `signed` allows a minus sign.
+ * Returns null for 0, for more than `max`, and for anything but digits with at most six decimals. `signed` allows a minus sign.
  */
 export function parseMoney(text: string, limits: { max: number; signed?: boolean }): number | null {
   const match = /^(-?)\d+(?:\.\d{1,6})?$/.exec(text.trim());

@@ -69,7 +69,7 @@ export interface SaveErrorFields {
   /** The task can never be saved again. */
   unavailable?: boolean;
   unavailableReason?: 'deleted' | 'expired' | 'unavailable' | '';
-  /** Seconds until the next try; 0 when the cloud named none. */
+  /** Seconds until the next try; 0 if the cloud gave no time. */
   retryAfter?: number;
 }
 
@@ -90,7 +90,7 @@ export class SaveError extends Error {
   }
 }
 
-/** The error for a failed request for a task's video or, with `readTask`, for its record. */
+/** The error for a failed request. The request was for a task's video or, with `readTask`, for the task's record. */
 export function videoTaskResponseError(response: Response, detail?: unknown, options: { readTask?: boolean } = {}): SaveError {
   const { status } = response;
   const body = objectOf(detail);
@@ -156,7 +156,7 @@ function reasonOf(stage: SaveStage | 'unknown', name: unknown, rawCode: string, 
   }
 }
 
-/** Finds the reason for any error of a save. Not for saves that their own caller has cancelled. */
+/** Finds the reason for any error of a save. Don't use it for a save that its own caller has cancelled. */
 export function saveFailure(error: unknown, stage: SaveStage | 'unknown' = 'unknown'): SaveFailure {
   const fields = objectOf(error);
   const noted = fields['saveStage'];

@@ -9,7 +9,7 @@ const pack = (...files: [path: string, data: string][]) => ({
   files: files.map(([path, data]) => ({ path, data })),
 });
 
-it('refuses a package with paths that some disks can’t store, or with another text than expected', () => {
+it('refuses an invalid package, and a `SKILL.md` that differs from the expected text', () => {
   const skill: [string, string] = ['SKILL.md', text('写作')];
   const cases: [unknown, string][] = [
     [{ ...pack(skill), format: 2 }, 'Skill 文件包格式无效'],

@@ -38,7 +38,7 @@ export interface StyleEntry extends StyleRef {
   promptNames?: StylePrompts;
 }
 
-/** Used until the cloud's own catalog has been read. "none" stands for no preset. */
+/** Used until the cloud's own catalog has been read. The id "none" means that no preset is chosen. */
 export const STYLE_CATALOG: readonly StyleEntry[] = (
   [
     ['none', '跟随剧本', '以剧本世界观为准'],
@@ -92,7 +92,7 @@ export function validateStyleRef(ref: unknown): void {
 
 type Styled = { studio?: { styleChoice?: StyleChoice | null } } | null | undefined;
 
-/** A preset's id and version, which is all that is sent of it. Null for a custom style and for no style. */
+/** Returns the id and version of the chosen preset, or null for a custom style and for no style. */
 export function styleReference(draft: Styled): StyleRef | null {
   const choice = validateStyleChoice(draft?.studio?.styleChoice);
   return choice?.type === 'preset' && choice.id !== 'none' ? { id: choice.id, version: choice.version } : null;

@@ -1,7 +1,7 @@
 import { API_KEY_PREFIX } from './brand.ts';
 import { objectOf, stringOf } from './records.ts';
 
-/** The text about an API task that a customer can send to support. Only known values, so never a key, an address or a prompt. */
+/** Writes the text about an API task that a customer can send to support. It never contains a key, an address or a prompt. */
 
 const STATES = new Set(['queued', 'processing', 'succeeded', 'failed', 'reconciliation_required', 'canceled', 'cancelled']);
 const STANDARD_CODES = new Set(

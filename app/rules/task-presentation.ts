@@ -59,9 +59,9 @@ export interface TaskServices {
     decorate?(task: TaskLike, card: object): void;
   };
   batches?: { waitingStatus?(task: TaskLike): Presentation | null };
-  /** The project context is loaded. */
+  /** True if the project context is loaded. */
   projects?: { enabled?: unknown };
-  /** The desktop's media library runs. */
+  /** True if the desktop's media library is running. */
   localFiles?: { runtimeReady?: unknown };
 }
 

@@ -24,15 +24,15 @@ export function taskId(value: unknown, order: 'tracking' | 'accepted'): string {
 interface TaskReply {
   /** Trimmed and in lower case. */
   status: string;
-  /** Generated, but the video can't be fetched yet. */
+  /** True if the video is generated but can't be fetched yet. */
   pending: boolean;
-  /** The cloud is still finding out whether the submission was accepted. */
+  /** True while the cloud is still finding out whether the submission was accepted. */
   reconcile: boolean;
-  /** False only when the cloud says so: nothing was submitted and nothing charged. */
+  /** False only if the cloud says that nothing was submitted and nothing charged. */
   videoSubmitted?: boolean;
   videoUrl: string;
   coverUrl: string;
-  /** As the cloud wrote it: show it through the notice rules only. */
+  /** The cloud's original text. Show it only through the notice rules. */
   error: string;
   /** How long to wait before asking again for a pending result. */
   retryAfterMs: number;

@@ -14,7 +14,7 @@ export const words = {
   rowFailed: set('failed failure error canceled cancelled submit_failed'),
   /** Rows of the history that still run. */
   rowRunning: set('processing pending queued queueing running submitted submitting reconciliation_required'),
-  /** When a new attempt has one of these states, its source may be generated again. */
+  /** An attempt in one of these states has ended, so its task may be made again. */
   settled: set('succeed succeeded success completed complete done failed submit_failed rejected cancelled canceled expired'),
 } as const;
 

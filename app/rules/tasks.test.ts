@@ -71,7 +71,7 @@ it('recognises failure words, but not words that only begin like them', () => {
   ]);
 });
 
-it('reads both spellings of a task answer, and keeps missing fields unknown', () => {
+it('reads the fields of a task answer in both spellings, and leaves missing fields undefined', () => {
   const answer = { data: { task_id: ' t1 ', state: 'FAILED', videoUrl: '/v' }, video_submitted: false, retry_after: 300 };
   expect(taskReply(answer)).toMatchObject({ status: 'failed', videoUrl: '/v', videoSubmitted: false, retryAfterMs: 120_000 });
   expect(taskReply({ error: { code: 'VIDEO_RESULT_PENDING' } })).toMatchObject({ pending: true, reconcile: false });
@@ -167,7 +167,7 @@ describe('work numbers', () => {
     expect(numbers(data)).toMatchObject({ a: '7', b: '7-2', d: '7-4' });
   });
 
-  it('come from the binding, pass to upscaled videos, and are given again in a journal of an older form', () => {
+  it('come from the binding, pass to upscaled videos, and are assigned again if the journal has an older format', () => {
     const data = journal(
       work('a', 1),
       work('u', 0, { taskNo: '', upscaleSourceTaskId: 'a' }),
@@ -180,7 +180,7 @@ describe('work numbers', () => {
     expect(data.bindings['a']).toMatchObject({ workNo: '7', workVersion: 1 });
   });
 
-  it('need a clean task number', () => {
+  it('use a task number only if it is valid', () => {
     expect(['# 12', '12(3)', 7, '1234567890123', '12-2', null].map(cleanTaskNo)).toEqual(['12', '12(3)', '7', '', '', '']);
   });
 });

@@ -15,7 +15,7 @@ const gate = <T = void>() => {
 };
 
 describe('deadline', () => {
-  it('ends a transfer without data but not a slow one, and closes late replies', async () => {
+  it('ends a transfer when no data arrives for too long, and closes late replies', async () => {
     const idle = new Error('idle');
     const limit = deadline(undefined, { totalMs: 1000, idleMs: 100, idle: () => idle });
     for (let step = 0; step < 5; step++) {
@@ -45,7 +45,7 @@ describe('deadline', () => {
 });
 
 describe('queues', () => {
-  it('let callers in by order, free each place only once, and leave out callers that have cancelled', async () => {
+  it('let callers in one after another, and skip callers that have cancelled', async () => {
     const lane = pool(1);
     const first = await lane.enter();
     const order: string[] = [];
@@ -62,7 +62,7 @@ describe('queues', () => {
     expect([lane.active, lane.waiting]).toEqual([0, 0]);
   });
 
-  it('continue after a failure and join equal calls', async () => {
+  it('continue after a failure, and do the same work only once for callers that ask at the same time', async () => {
     const line = serial();
     const failed = line(() => Promise.reject(new Error('no')));
     await expect(Promise.all([failed, line(async () => 1)])).rejects.toThrow('no');

@@ -9,7 +9,7 @@ interface ChoosableModel {
 }
 
 export type ModelChoice<M extends ChoosableModel = ChoosableModel> = Omit<M, 'name' | 'price'> & {
-  /** As the catalog lists it. Never join it with the id into a new identifier. */
+  /** The catalog's own value. A request contains it and the model's id as two separate fields. */
   resolution: string;
   price: number;
   name: string;

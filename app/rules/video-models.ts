@@ -109,7 +109,7 @@ export interface VideoModelCatalogEntry extends Partial<VideoModelSettings> {
   id: string;
   apiName?: string;
   modelEnabled?: boolean | number;
-  /** Its provider is switched on. */
+  /** True if the model's provider is switched on. */
   apiEnabled?: boolean | number;
   archived?: boolean | number;
   visibilityRevision?: string;
@@ -156,7 +156,7 @@ export const isPrice = (value: unknown): value is number => typeof value === 'nu
 export const isReferenceLimit = (value: unknown): value is number =>
   typeof value === 'number' && Number.isInteger(value) && value >= 0 && value <= 100;
 
-/** Inside the frame without touching an edge, and at most a fifth of it. */
+/** Whether the region is inside the frame, touches no edge and covers at most a fifth of the frame. */
 export const isValidRegion = ({ x, y, w, h }: Region): boolean =>
   [x, y, w, h].every(value => Number.isFinite(value) && value > 0) && x + w < 100 && y + h < 100 && w * h <= 2000;
 

@@ -7,7 +7,7 @@ interface WaitRule {
   maxMs: number;
   /** Used if the reply gives no valid time. 0 by default. */
   missingMs?: number;
-  /** Used instead for status 429. */
+  /** Replaces `missingMs` if the reply has status 429. */
   busyMs?: number;
 }
 
@@ -62,7 +62,7 @@ interface TryRule {
   count: number;
   /** The pause after the n-th failure, n from 1. */
   pauseMs(n: number): number;
-  /** False if another try can't help. A paid request is never tried again. */
+  /** Returns false if another try can't help. A paid request is never tried again. */
   again(error: unknown): boolean;
   signal?: AbortSignal;
 }

@@ -1,6 +1,6 @@
 /**
- * Numbers of finished works. The first work of task 12 in a project is 12, the next 12-2, then 12-3. A number is given once the
- * cloud has finished the video, before a byte is saved, and is never given again, not even after its work went to the trash.
+ * Numbers of finished works. The first work of task 12 in a project is 12, the next 12-2, then 12-3. A work gets its number as
+ * soon as the cloud has finished the video, before anything is saved. No number is used twice, even if its work is in the trash.
  */
 
 export interface WorkRow {
@@ -60,7 +60,7 @@ export function assignWorkNumbers(data: WorkJournal): void {
   const bindingOf = (row: WorkRow) => (row.requestKey ? bound.get(row.requestKey) : undefined);
   const groupKey = (item: WorkRow | WorkBinding, number: string) => JSON.stringify([item.projectId ?? '', number]);
 
-  // The highest version that was ever given in each group, also to works whose row is gone.
+  // The highest version ever assigned in each group. Works whose row is deleted count, too.
   const issued = new Map<string, number>();
   const note = (key: string, version: unknown) => {
     if (isVersion(version)) issued.set(key, Math.max(issued.get(key) ?? 0, version));

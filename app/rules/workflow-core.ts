@@ -1,7 +1,7 @@
 import { Failure } from './failure.ts';
 import { isObject, type JsonObject } from './records.ts';
 
-/** A project's prompt configuration: its art style, what every prompt carries, and one template for each purpose. */
+/** A project's prompt configuration: its art style, extra requirements for every prompt, and one template for each purpose. */
 
 /** The last preset is for the user's own text. A release can publish new texts for the others. */
 export const STYLE_PRESETS: readonly (readonly [id: string, label: string, prompt: string])[] = [

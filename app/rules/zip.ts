@@ -61,7 +61,7 @@ type Part = Uint8Array<ArrayBuffer>;
 
 const turn = () => new Promise<void>(resolve => setTimeout(resolve));
 
-/** Reads the data slice by slice. */
+/** Returns the data's CRC-32 checksum. Reads the data slice by slice. */
 export async function checksumOf(data: Blob, onSlice: (slice: Part) => void): Promise<number> {
   let sum = 0;
   for (let at = 0; at < data.size; at += SLICE_BYTES) {

@@ -14,7 +14,7 @@ it.each([
   ['/folder/Picture.JPEG?x=1#y', true],
   ['/picture.png/', false],
   ['/image', false],
-])('shows %s in the picture preview: %s', (path, picture) => {
+])('when asked whether %s is a picture, answers %s', (path, picture) => {
   expect(isPicture(ORIGIN + path, ORIGIN)).toBe(picture);
   expect(isPicture(`https://elsewhere.test${path}`, ORIGIN)).toBe(false);
 });
@@ -28,7 +28,7 @@ it.each([
   ['file:///etc/passwd', false],
   ['/relative', false],
   [undefined, false],
-])('gives %s to the browser of the system: %s', (address, may) => expect(external(address)).toBe(may));
+])('when asked whether the system browser may open %s, answers %s', (address, may) => expect(external(address)).toBe(may));
 
 it.each([
   'https://cloud.test/',
@@ -38,4 +38,4 @@ it.each([
   'https://cloud.test:443',
   '',
   null,
-])('refuses %s as cloud origin', value => expect(() => checkOrigin(value)).toThrow('云端配置必须是 HTTPS origin'));
+])('refuses %j as cloud origin', value => expect(() => checkOrigin(value)).toThrow('云端配置必须是 HTTPS origin'));

@@ -1,4 +1,4 @@
-/** Tells the window's guards what kind of address they have. */
+/** Tells apart the program's own addresses, links to other sites, and pictures. */
 
 const parsed = (address: unknown): URL | null => (typeof address === 'string' ? URL.parse(address) : null);
 

@@ -97,9 +97,9 @@ export interface BrowserOptions {
   fingerprint: string;
   /** Empty at the first start of a profile, when the browser's own user agent isn't known yet. */
   userAgent: string;
-  /** Nothing is drawn on a screen; everything else is the same. */
+  /** True if nothing may appear on a screen. Everything else stays the same. */
   headless: boolean;
-  /** Opens a port for test tools, whose number the browser writes into its profile. Never in a build that users get. */
+  /** Opens a port for test tools. The browser writes the port's number into its profile. Always false in builds for users. */
   debugging: boolean;
 }
 
@@ -134,8 +134,8 @@ export function killBrowser({ process: child }: Browser): void {
 
 const UNWANTED = [
   'AutofillServerCommunication',
-  // These keep more processes ready, for the address bar and for new pages. The window has no address bar, and all its pages
-  // share one process.
+  // The next four keep extra processes ready for the address bar and for new pages. The window has no address bar, and all its
+  // pages share one process.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
   'PreloadTopChromeWebUI',
@@ -169,7 +169,7 @@ function switches(options: BrowserOptions): string[] {
     '--disable-renderer-backgrounding',
     // Without this, `localStorage` reaches the disk up to minutes later, and a power cut loses batches and request ids.
     '--enable-aggressive-domstorage-flushing',
-    // These stop the browser's own requests: it must talk to this program only.
+    // The switches up to `--gaia-url` stop the browser's own requests: it must talk only to this program.
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-sync',

@@ -31,7 +31,7 @@ const failing = (first: string) => {
   });
 };
 
-it('sends the request again when the connection ended before anything was read, but never joins two replies', async () => {
+it('sends the request again only if the connection ended before any byte was read', async () => {
   const whole = () => new Response('whole file');
   const late = createDownload({ urlChain: [url], reply: new Response(failing('')), again: async () => whole() });
   const path = target();
@@ -43,7 +43,7 @@ it('sends the request again when the connection ended before anything was read, 
   expect(cut.receivedBytes).toBe(4);
 });
 
-it('reports early ends and error pages as interrupted, and a cancelled file as cancelled', async () => {
+it('reports an incomplete file or an error page as interrupted, and a cancelled download as cancelled', async () => {
   const short = new Response('abc', { headers: { 'Content-Length': '10' } });
   expect(await createDownload({ urlChain: [url], reply: short }).save(target())).toBe('interrupted');
   const refused = new Response('not found', { status: 404 });

@@ -48,7 +48,7 @@ export function withoutEndMark(mark: string, gone: () => void): TransformStream<
 
 export interface DownloadSource {
   urlChain: string[];
-  /** What the link itself calls the file. */
+  /** The file name that the link gives. */
   name?: string;
   reply: Response;
   /** Sends the request again; only for requests that may be repeated. */

@@ -1,6 +1,6 @@
 import { type Flavour, FLAVOURS } from '../rules/brand.ts';
 
-/** What kind of build this is, and its settings from outside. */
+/** The kind of build, and the settings from the command line and the environment. */
 export interface StartOptions {
   flavour: Flavour;
   /** Set when packages are built. They ignore all settings for tests and previews. */

@@ -51,7 +51,7 @@ function userFolders(home: string): UserFolders {
       const text = readFileSync(join(process.env['XDG_CONFIG_HOME'] || join(home, '.config'), 'user-dirs.dirs'), 'utf8');
       const value = (name: string) => {
         const path = new RegExp(`^XDG_${name}_DIR="(.+)"`, 'm').exec(text)?.[1]?.replace('$HOME', home);
-        // The home folder itself stands for "none".
+        // A path that is the home folder itself means "none".
         return path?.replace(/\/$/, '') === home ? undefined : path;
       };
       return pick({ desktop: value('DESKTOP'), documents: value('DOCUMENTS'), downloads: value('DOWNLOAD') });

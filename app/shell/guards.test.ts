@@ -68,7 +68,7 @@ function setUp(pressed: number | Error) {
 
 beforeEach(() => void vi.useFakeTimers());
 
-it('lets the page ask, and asks again after "继续创作"', async () => {
+it('lets the page ask before the window closes, and asks again after "继续创作"', async () => {
   const { events, push, respond, leaving, quit, asked } = setUp(EXIT);
   respond('exit');
   expect(quit).not.toHaveBeenCalled();
@@ -159,7 +159,7 @@ it.each([
   ['https://elsewhere.test/', false, 'nothing'],
   [`${ORIGIN}/image`, true, 'load'],
   [`${ORIGIN}/picture.png`, false, 'run'],
-] as const)('judges a navigation to %s (main frame: %s)', (url, main, outcome) => {
+] as const)('answers a navigation to %s (main frame: %s) with the action "%s"', (url, main, outcome) => {
   const test = setUp(EXIT);
   test.events.emit('message', { type: 'navigate', url, main, reload: false }, main);
   for (const way of ['external', 'load', 'run'] as const) expect(test[way]).toHaveBeenCalledTimes(way === outcome ? 1 : 0);

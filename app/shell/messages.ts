@@ -1,4 +1,4 @@
-/** What the script in the pages and the main process tell each other. Only the isolated half of the script can send. */
+/** The messages between the main process and the script in the pages. Only the isolated half of the script can send them. */
 
 export type KeyAction = 'home' | 'refresh' | 'full-screen' | 'zoom-reset' | 'zoom-in' | 'zoom-out' | 'menu' | 'quit';
 
@@ -9,9 +9,9 @@ export type FromPage =
   | { type: 'call'; id: number; channel: string; args: unknown[] }
   /** A message without an answer. */
   | { type: 'send'; channel: string; value?: unknown }
-  /** A page started a navigation that the shell has to judge; it has been stopped. */
+  /** A page started a navigation. It has been stopped, and the shell decides what happens instead. */
   | { type: 'navigate'; url: string; main: boolean; reload: boolean }
-  /** A page wanted a new window; none opens. */
+  /** A page tried to open an address in a new window. No window opens. */
   | { type: 'open'; url: string }
   /** A click on a link to a file. */
   | { type: 'download'; url: string; name: string }
@@ -37,7 +37,7 @@ export interface MenuEntry {
   submenu?: MenuEntry[];
 }
 
-/** What the scripts know before any page script runs. */
+/** The settings that the shell's scripts have before any page script runs. */
 export interface PageSettings {
   origin: string;
   platform: string;
@@ -59,9 +59,9 @@ export const PRIVATE_PATHS = {
   install: '/desktop/install',
   manifest: '/desktop/manifest.json',
   icon: '/desktop/icon.png',
-  /** A file that a page made, on its way to the disk. */
+  /** Receives a file that a page made, and saves it. */
   download: '/desktop/download',
-  /** Bytes of a bridge call: too large for a message. */
+  /** Receives the bytes of a bridge call, which are too large for a message. */
   bytes: '/desktop/bytes',
 } as const;
 

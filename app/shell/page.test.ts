@@ -6,7 +6,7 @@ import type { LoopbackProxy } from './proxy.ts';
 it.each([
   ['Proxy', true],
   ['Server', false],
-])('a challenge of the %s gets the password: %s', async (source, given) => {
+])('whether a login prompt with the source "%s" gets the password: %s', async (source, given) => {
   const listeners = new Map<string, (event: object) => void>();
   const sent: unknown[] = [];
   const page = {

@@ -3,7 +3,7 @@ import type { Browser } from './browser.ts';
 import type { LoopbackProxy } from './proxy.ts';
 import type { PageProtocol } from './protocol.ts';
 
-/** A load that ended without a document. Its code is the browser's own word for the reason, such as `ERR_ABORTED`. */
+/** A load that ended without a document. Its code is the browser's name for the reason, such as `ERR_ABORTED`. */
 export class LoadError extends Error {
   readonly code: string;
   constructor(errorText: string, url: string) {

@@ -9,7 +9,7 @@ interface ProcessMemory {
   privateKiB: number;
 }
 
-/** Memory of the given processes, as the system counts it; one that has ended is left out. */
+/** Returns the memory use of the given processes. A process that has ended is left out. */
 export async function memoryOf(ids: number[]): Promise<ProcessMemory[]> {
   if (process.platform === 'linux') {
     const read = async (id: number): Promise<ProcessMemory[]> => {

@@ -36,7 +36,7 @@ export function runProgram(program: string, args: string[], input = '', options:
 export const onPath = (name: string): boolean =>
   (process.env['PATH'] ?? '').split(delimiter).some(folder => folder !== '' && existsSync(join(folder, name)));
 
-/** Asks the system, because the locale's name alone can't tell: that locale may not be installed. */
+/** True if the system's locale uses UTF-8. The locale's name alone can't tell this: that locale may not be installed. */
 export const knowsUtf8 = (): Promise<boolean> =>
   runProgram('locale', ['charmap']).then(
     ({ output }) => output.trim() === 'UTF-8',
@@ -48,14 +48,14 @@ const SCRIPT_SETUP =
   'function Write-Answer($text) { $b = [Text.Encoding]::UTF8.GetBytes([string]$text); $o = [Console]::OpenStandardOutput(); $o.Write($b, 0, $b.Length); $o.Flush() };' +
   "$ErrorActionPreference = 'Stop';";
 
-/** A fixed PowerShell script with its data in `$in`; what it gives to `Write-Answer` is the output. */
+/** Runs a fixed PowerShell script, which finds its data in `$in`. The output is what the script passes to `Write-Answer`. */
 export const powerShell = (script: string, data: object): Promise<Ended> => {
   const code = Buffer.from(SCRIPT_SETUP + script, 'utf16le').toString('base64');
   const args = ['-NoLogo', '-NoProfile', '-NonInteractive', '-STA', '-ExecutionPolicy', 'Bypass', '-EncodedCommand', code];
   return runProgram('powershell.exe', args, JSON.stringify(data));
 };
 
-/** A fixed script for macOS: a function of one object, whose result is the output. */
+/** Runs a fixed script for macOS, which finds its data in `data`. The output is the value that the script returns. */
 export const appleScript = (script: string, data: object): Promise<Ended> =>
   runProgram('/usr/bin/osascript', [
     '-l',

@@ -5,13 +5,13 @@ import { beforeAll, expect, it, vi } from 'vitest';
 import { openProtection } from './protection.ts';
 
 const system = vi.hoisted(() => ({ works: false, forbidden: false }));
-/** Answers as the tool does: a locked entry is listed without its secret, and a dismissed question looks like no entry. */
+/** Simulates `secret-tool`: it lists a locked entry without its secret, and finds no entry if the user closes its question. */
 const ring = vi.hoisted(() => ({ entry: '', locked: false }));
 vi.mock('./programs.ts', () => ({
   onPath: () => true,
   runProgram: async (_tool: string, [command]: string[], input: string) => {
     if (command === 'search') return { code: 0, output: ring.entry && '[/1]\nlabel = Test\n' };
-    // Storing asks once more, and this time the user gives the password.
+    // Storing asks for the password again, and this time the user gives it.
     if (command === 'store') Object.assign(ring, { entry: input, locked: false });
     return ring.entry && !ring.locked ? { code: 0, output: ring.entry } : { code: 1, output: '' };
   },
@@ -26,7 +26,7 @@ const OTHERS = process.platform === 'win32' ? 0 : 0o077;
 const folder = mkdtempSync(join(tmpdir(), 'protection-'));
 beforeAll(() => void vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', ''));
 
-it('keeps texts for this user alone, each under its own name', async () => {
+it('keeps texts that only this user can read, each under its own name', async () => {
   const texts = await openProtection('Test', folder);
   expect(texts.keptBy).toBe('file');
   expect(await texts.write('first', '{"key":"价值"}')).toBe(true);
@@ -60,7 +60,7 @@ it('refuses a text that was changed or encrypted with another key', async () => 
   expect(() => other.unseal(sealed)).toThrow();
 });
 
-it.each([false, true])('on Windows, uses a key file if the system never opens a key (forbidden: %s)', async forbidden => {
+it.each([false, true])('on Windows, uses a key file if the system opens no key (PowerShell forbidden: %s)', async forbidden => {
   system.forbidden = forbidden;
   const own = mkdtempSync(join(tmpdir(), 'protection-'));
   const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');

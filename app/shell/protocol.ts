@@ -80,7 +80,7 @@ export class Protocol {
     return () => listeners.delete(listener as Listener);
   }
 
-  /** The same protocol, bound to one page. */
+  /** Returns the calls and events of one page. */
   session(sessionId: string): PageProtocol {
     return {
       send: (method, params) => this.send(method, params, sessionId),

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { createIdentity, type Identity } from './certificate.ts';
 
-/** What the browser needs of the proxy when it starts: its port and its certificate. */
+/** The part of the proxy that must exist before the browser starts: its port and its certificate. */
 export interface ProxyListener {
   readonly port: number;
   readonly identity: Identity;

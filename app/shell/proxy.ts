@@ -140,7 +140,8 @@ export function openProxy(listener: ProxyListener, { answer, onForgotten }: Prox
     release(entered) {
       onEntry = entered;
       refusing = false;
-      // Don't just close them: the browser may use one of them for the request whose login prompt we answer. It would then fail.
+      // Answer the waiting connections instead of closing them. The browser may need one for the request whose login prompt we
+      // answer, and that request would fail.
       for (const socket of waiting ?? []) socket.end(CHALLENGE);
       waiting = null;
     },

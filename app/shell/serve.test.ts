@@ -49,7 +49,7 @@ it('turns what the browser sent into a request, and keeps cookies in this proces
   expect(seen?.redirect).toBe('manual');
 });
 
-it('answers HEAD, and cancels the body that a layer has given', async () => {
+it('answers HEAD without a body, and cancels the body of the reply', async () => {
   let cancelled = false;
   answer = async () => new Response(new ReadableStream({ cancel: () => void (cancelled = true) }), { status: 503 });
   const stream = ask({ ':method': 'HEAD' });

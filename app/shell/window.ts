@@ -50,7 +50,7 @@ interface Connection {
 
 /** A page that hangs doesn't answer `allowLeaving`, so a load waits no longer than this for the answer. */
 const ALLOW_LEAVING_MS = 1000;
-/** Within this time, the requests of a network process that has ended fail. */
+/** The requests of a network process that has ended fail within this time. */
 const OLD_REQUESTS_FAIL_MS = 300;
 const WINDOW_TIMEOUT_MS = 20_000;
 
@@ -178,7 +178,7 @@ export class MainWindow implements DesktopWindow {
     const navigate = async () => {
       const { errorText, loaderId } = await page.send('Page.navigate', { url });
       if (errorText) throw new LoadError(errorText, url);
-      // An address that differs in its fragment alone keeps the document, and no load follows.
+      // If only the fragment of the address differs, the document stays, and no load follows.
       return loaderId ? undefined : SAME_DOCUMENT;
     };
     // Even the first load may have to leave a page: the browser's error page, if the browser's own first load has failed.
@@ -409,7 +409,7 @@ export class MainWindow implements DesktopWindow {
     }
   }
 
-  /** Gives the credential to the browser again when its network process has restarted. Requests in flight are lost. */
+  /** Gives the credential to the browser again when its network process has restarted. Unanswered requests are lost. */
   async giveCredentialAgain(): Promise<void> {
     const connection = this.#connection;
     if (!connection?.loaded || connection.givingCredential) return;
@@ -420,8 +420,8 @@ export class MainWindow implements DesktopWindow {
       const expression = `fetch('${PRIVATE_PATHS.install}', { signal: AbortSignal.timeout(3000) }).then(() => true, () => false)`;
       return (await page.send('Runtime.evaluate', { expression, awaitPromise: true })).result.value === true;
     };
-    // Any program on this computer can connect without the credential, so this may not have been the browser. Only if its page
-    // can't reach the proxy has the browser lost the credential.
+    // Any program on this computer can connect without the credential, so perhaps it wasn't the browser. The browser has lost the
+    // credential only if its page can't reach the proxy.
     if (!(await reach().catch(() => true))) {
       loopback.refuse();
       await giveCredential(page, loopback, { urlPattern: 'https://*' }, async () => {

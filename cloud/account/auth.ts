@@ -71,7 +71,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
       access: 'open',
       answer(call) {
         if (call.scenario('auth.incomplete')) return json({ ok: true, authenticated: true, user: {} });
-        // Not an error: that nobody is signed in is a normal answer here.
+        // Answer instead of throwing: it is normal here that nobody is signed in.
         if (!call.visitor) return json({ ok: false, error: '请先登录', authenticated: false, user: null }, 401);
         return signedIn(call.visitor);
       },
@@ -141,7 +141,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
       path: '/auth/forgot-password/email-code',
       access: 'open',
       answer(call) {
-        // The same answer for unknown names: nobody learns here which accounts exist.
+        // Unknown names get the same answer, so that nobody can find out which accounts exist.
         return sendCode(`forgot:${text(call.body.username, 254).toLowerCase()}:${email(call)}`);
       },
     },

@@ -35,13 +35,13 @@ export function amountIn(value: unknown, max = 1_000_000): number {
   return amount;
 }
 
-/** Whether the request's search text occurs in one of the texts. */
+/** Returns a function that tells whether one of its texts contains the request's search text. */
 export function searchOf(call: Call): (...texts: (string | undefined)[]) => boolean {
   const wanted = (call.query.get('q') ?? '').trim().toLowerCase();
   return (...texts) => !wanted || texts.some(text => text?.toLowerCase().includes(wanted));
 }
 
-/** The page that was asked for, or the last one when there are fewer. */
+/** Returns the requested page of the list, or the last page if the list has fewer. */
 export function pageOf<Row>(call: Call, all: readonly Row[], pageSize: number) {
   const pages = Math.max(1, Math.ceil(all.length / pageSize));
   const page = Math.min(pages, Math.max(1, Math.floor(Number(call.query.get('page'))) || 1));

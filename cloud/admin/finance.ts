@@ -1,4 +1,4 @@
-// Where money and balance went: the one ledger, recharges, costs, and the channels that take top-ups.
+// Where money and credits went: the ledger, recharges, costs, and the channels that take top-ups.
 import { randomUUID } from 'node:crypto';
 import { money } from '../../app/rules/prices.ts';
 import { own } from '../../app/rules/records.ts';

@@ -76,7 +76,7 @@ function createAccounting(cloud: Cloud) {
       });
   }
 
-  /** Takes back up to `units` of a gift. What is spent already stays owed, and the wallet is frozen until that is settled. */
+  /** Takes back up to `units` of a gift. What is already spent becomes a debt, and the wallet is frozen until it is settled. */
   function revoke(account: Account, gift: Entry, units: number, facts: Action['facts']): void {
     const before = revocations.get(gift.id) ?? { units: 0, owed: 0, recovered: 0 };
     const due = Math.min(units, gift.units - before.units);

@@ -17,7 +17,7 @@ const desktopRequests: [RegExp, Test][] = [
   [/^\/api\/user\/video-upscales\/(?:options|sources|upload|[^/]+\/(?:quote|create))$/, () => true],
 ];
 
-/** A picture from a page without a library on the disk, as in the demonstration. With a library, the page sends `inLibrary`. */
+/** True for a picture upload from a page without a library on the disk. With a library, the page sends `inLibrary`. */
 export const isPictureUpload = (body: Record<string, unknown>): boolean =>
   body.inLibrary === undefined && String(body.dataUrl).startsWith('data:image/');
 

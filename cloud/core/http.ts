@@ -8,7 +8,7 @@ export type Json = Record<string, unknown>;
 /** Who may call: anybody, everybody signed in, administrators, the super administrator. */
 export type Access = 'open' | 'account' | 'admin' | 'super';
 
-/** One request on its way through a handler. */
+/** One request, as its handler gets it. */
 export interface Call {
   request: Request;
   url: URL;

@@ -30,7 +30,7 @@ export interface LogEntry {
   created?: string;
   replayOf?: string;
   refused?: string;
-  /** The key came with another body than the first time. */
+  /** True if the same idempotency key was used before with another body. */
   changedBody?: boolean;
   ledger: { kind: string; amount: number; wallet: string }[];
   scenarios: string[];

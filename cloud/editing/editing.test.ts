@@ -26,7 +26,7 @@ test('speech is found where there is sound', async () => {
   expect((await demo.post('/api/editing/transcribe', form)).body.segments).toMatchObject([{ start: 1, end: 2 }]);
 });
 
-test('the transcript of a clip that was made here is the dialogue of its prompt', async () => {
+test('a clip that this cloud has made is transcribed as the dialogue in its prompt', async () => {
   const prompt = '场景：渡口\n对白：船夫：“姑娘，今夜不开船了。” 沈青禾（轻声）：“我等一个人。”\n声音：水声。';
   const silent = '场景：渡口\n画面：江面起雾。\n声音：水声。';
   const folder = await mkdtemp(join(tmpdir(), 'davedu-speech-'));
@@ -46,7 +46,7 @@ test('the transcript of a clip that was made here is the dialogue of its prompt'
   await rm(folder, { recursive: true });
 });
 
-test('a place continues until the frames change; a repeated id is refused for a different request', async () => {
+test('a scene continues until the frames look different, and a request id is refused for another request', async () => {
   const frames = ['inn', 'inn', 'snow'].map((name, at) => ({ time: at * 2, dataUrl: picture(name) }));
   const request = {
     requestId: 'look',

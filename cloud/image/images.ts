@@ -25,7 +25,7 @@ export interface ImageJob {
   /** The price of one picture. */
   price: number;
   createdAt: number;
-  /** When each picture is there, or has failed. */
+  /** The time at which each picture is ready or has failed. */
   endsAt: number[];
   failures: { index: number; error: string }[];
   refunded: number;

@@ -28,7 +28,7 @@ export interface CloudAsset {
   prompt: string;
   version: number;
   createdAt: number;
-  /** The video of a task, or a painted picture. */
+  /** The task whose video this is. An asset without a task or an upload gets a painted picture. */
   taskId?: string;
   /** The address of a picture that a page has sent. */
   upload?: string;

@@ -19,7 +19,7 @@ export interface Clip {
   caption?: { prompt: string; label: string };
 }
 
-/** Width and height of a tier in a ratio: the tier names the shorter side. */
+/** Returns the width and height of a video. The resolution sets the shorter side. */
 export function frameSize(resolution: string, ratio: string): [width: number, height: number] {
   const short = /^\d+k$/i.test(resolution) ? Number.parseInt(resolution, 10) * 540 : Number.parseInt(resolution, 10) || 720;
   const [across = 16, down = 9] = /^\d+:\d+$/.test(ratio) ? ratio.split(':').map(Number) : [];
@@ -43,7 +43,7 @@ export async function encodeClip(path: string, clip: Clip): Promise<void> {
       clip.caption && writeFile(air, await drawAir(width, height, at)),
       clip.caption && writeFile(caption, await drawCaption(width, height, clip.caption)),
     ]);
-    // The camera ends on nine tenths of the still. The still is larger than the clip, or a slow move would tremble.
+    // The camera ends on nine tenths of the still. The still is larger than the clip: otherwise a slow move would tremble.
     const hold = 'loop=-1:1,settb=1/24,setpts=N';
     const go = `on/${Math.round(seconds * 24)}`;
     const [x, y] = [at(3), at(4)].map(part => part.toFixed(3));

@@ -14,16 +14,16 @@ export interface MediaFile {
   path: string;
   type: string;
   size: number;
-  /** The hash of the content. The file is served with this hash as its tag. */
+  /** The hash of the content. It is also the file's ETag. */
   sha256: string;
   modified: number;
 }
 
-/** A file that nobody has hashed. Its tag changes whenever the file does. */
+/** A file that nobody has hashed. Its ETag changes whenever the file does. */
 type PlainFile = Omit<MediaFile, 'sha256'> & { tag: string };
 
 interface ClipRequest {
-  /** Same seed, same bytes. */
+  /** The same seed always gives the same bytes. */
   seed: string;
   prompt: string;
   label: string;
@@ -48,7 +48,7 @@ export interface PictureRequest {
 
 export type Media = ReturnType<typeof createMedia>;
 
-/** Makes clips and pictures once and keeps them as files. `small` is for tests: clips of one second and few pixels. */
+/** Makes each clip and picture only once and keeps it as a file. `small` is for tests: clips of one second and few pixels. */
 export function createMedia(folder: string | undefined, small: boolean) {
   let home = folder && join(folder, 'media');
   const temporary = !home;
@@ -64,7 +64,7 @@ export function createMedia(folder: string | undefined, small: boolean) {
     return join(home, name);
   };
 
-  // One encoder uses every core already. With more than two at a time, an open window would respond slowly.
+  // One encoder uses every core already. With more than two at a time, the program's window would respond slowly.
   const encoders = pool(2);
   const once = shared<MediaFile>();
   const known = new Map<string, MediaFile>();
@@ -120,7 +120,7 @@ export function createMedia(folder: string | undefined, small: boolean) {
     /** A small form of a picture, for lists. */
     preview: (file: MediaFile) =>
       make(`preview-${file.sha256.slice(0, 32)}.jpg`, 'image/jpeg', path => reducePicture(file.path, path)),
-    /** Keeps bytes that somebody sent. */
+    /** Stores uploaded bytes as a file. */
     keep: (name: string, type: string, bytes: Uint8Array) => make(name, type, path => writeFile(path, bytes)),
     kept: (name: string, type: string): Promise<MediaFile> | undefined =>
       existsSync(place(name)) ? describe(place(name), type) : undefined,
@@ -147,7 +147,7 @@ function freeBox(seed: string, room: number): Uint8Array {
   return Buffer.concat([head, text]);
 }
 
-/** Serves a file as the cloud does everywhere: with ranges, a strong tag and a streamed body. */
+/** Serves a file as the cloud does everywhere: with ranges, a strong ETag and a streamed body. */
 export function serveFile(
   request: Request,
   file: MediaFile | PlainFile,

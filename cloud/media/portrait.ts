@@ -39,7 +39,7 @@ const AGES = [
   ['child', /儿童/],
 ] as const;
 
-/** The character of a script that the picture is to show, or undefined for other pictures. */
+/** Returns the story's character that the picture must show, or undefined for other pictures. */
 export function personOf(prompt: string): Person | undefined {
   const name = /^当前人物名称（唯一身份）：(.*)/.exec(prompt)?.[1];
   if (!name) return undefined;

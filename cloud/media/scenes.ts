@@ -55,7 +55,7 @@ export function sceneOf(prompt: string, ratio: number, stills = false): Scene {
   // No portraits in wide pictures, where their heads would be cut off.
   const portrait = stills && ratio < 1.2 && PORTRAITS.find(one => one.words.test(prompt));
   if (portrait) return { file: sceneFile(portrait.name === 'lamp' ? thingOf(prompt) : portrait.name), drift: 'rising' };
-  // The scene with the most words wins, among equals the one that is named first.
+  // The scene with the most matching words wins. If several have equally many, the one whose word comes first in the prompt wins.
   const counts = SCENES.map(scene => {
     const found = [...prompt.matchAll(scene.words)];
     return found.length && found.length - found[0]!.index / (prompt.length + 1);

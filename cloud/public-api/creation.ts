@@ -1,4 +1,4 @@
-// Creating a video through the public interface. Within an account an idempotency key stands for one body and one task.
+// Creating a video through the public interface. Within an account, an idempotency key belongs to one request body and one task.
 import { API_LIMITS, IDEMPOTENCY_KEY, MEDIA_TYPES } from '../../app/rules/public-api.ts';
 import { type Call, isJson, type Json, json, listOf, Refusal, text } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
@@ -12,10 +12,10 @@ import { taskView } from './views.ts';
 const refuse = (status: number, error: string, code: string, more: Json = {}) =>
   new Refusal(status, error, { code, ...NOTHING_SENT, ...more });
 
-/** The item, if there is only one: a display name that two items share doesn't tell which is meant. */
+/** Returns the only item, or undefined if there are several: a display name that two items share doesn't tell which is meant. */
 const onlyOne = <Item>(found: readonly Item[] = []): Item | undefined => (found.length === 1 ? found[0] : undefined);
 
-/** The pages always name every parameter; programs may leave them out, and may use the display names that operators give. */
+/** The pages always send every parameter. Programs may leave some out, and may use the display names that operators give. */
 function readPublicOrder(cloud: Cloud, body: Json): Order {
   if (JSON.stringify(body).length > API_LIMITS.creationBytes) throw refuse(400, '请求体不能超过 1 MB', 'invalid_request');
   const { input } = body;

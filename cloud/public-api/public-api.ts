@@ -1,4 +1,4 @@
-// The public video interface under /v1: the same tasks and balances as the pages have, reached with a key.
+// The public video interface under /v1. Programs use it with an API key. It has the same tasks and credits as the pages.
 import { sniff } from '../../app/rules/media-types.ts';
 import { API_LIMITS, EXPOSED_HEADERS, IMAGE_DATA_URL, IMAGE_TYPES } from '../../app/rules/public-api.ts';
 import { type Call, json, raw, Refusal, type Route, text } from '../core/http.ts';

@@ -4,7 +4,7 @@ import { DOWNLOAD_CDN } from '../../app/rules/releases.ts';
 import type { Armed, ScenarioName } from '../core/scenarios.ts';
 import { serveFile } from '../media/media.ts';
 
-/** Names in a release folder are plain ASCII, so an address that fits can't lead out of it. */
+/** Names in a release folder are plain ASCII, so an address that matches can't lead to a file outside the folder. */
 const RELEASE_FILE = /^\/(?:desktop-updates|releases)(?:\/[A-Za-z0-9][A-Za-z0-9._-]*)+$/;
 
 export const isReleaseFile = (path: string): boolean => RELEASE_FILE.test(path);

@@ -13,7 +13,7 @@ afterEach(() => cloud.close());
 
 const prompts = (version: string) => ({ version, notes: '新画风', minClientVersion: '1.2.0', ...promptCatalog() });
 
-test('a release is published once, and only if its author has seen the current one', async () => {
+test('a repeated request publishes nothing new, and a request with an old revision is refused', async () => {
   cloud = createCloud();
   const path = '/api/admin/client-release';
   const owner = await client(cloud, 'owner');

@@ -115,7 +115,7 @@ function conversations({ clock }: Cloud): Record<string, string> {
       };
     });
     texts[storedKeys.chat(OWNER, id)] = JSON.stringify({ version: 1, memory, history });
-    // The page names a conversation by its first question, too.
+    // The page also uses the first question as the conversation's title.
     const title = cut(turns[0]!.question, 36);
     return { id, title, projectId: PROJECT, taskId: '', documentKind: 'chat', updatedAt: Math.floor(now - age * HOUR) };
   });

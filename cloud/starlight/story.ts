@@ -4,7 +4,7 @@ import { join } from 'node:path';
 
 export const PROJECT = 'demo-starlight';
 export const TITLE = '星光旅行';
-/** Names the script both in the browser's store and in the project's folder. */
+/** The script's id, both in the browser's store and in the project's folder. */
 export const DRAFT = 'starlight-draft';
 
 /** The novel is one of the page files, because the demonstration offers it for download. A built program has it elsewhere. */

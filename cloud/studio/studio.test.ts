@@ -89,7 +89,7 @@ describe('a request id', () => {
     ['lowfund', { instructions: '长'.repeat(200_000), modelId: 'reason-pro' }, 402, 'insufficient_credits'],
     ['demo', { modelId: 'withdrawn' }, 503, 'not_configured'],
     ['demo', { style: 'ink' }, 400, 'invalid_input'],
-  ])('whose request by %s failed stays failed and costs nothing (%#)', async (account, change, status, code) => {
+  ])('keeps the error that the account "%s" got, and costs nothing (%#)', async (account, change, status, code) => {
     demo = await client(cloud, account);
     const ended = { status, body: { ok: false, code, requestState: 'failed' } };
     expect(await storyboard({ ...SPLIT, ...change }, STREAM)).toMatchObject(ended);
@@ -113,7 +113,7 @@ describe('choices', () => {
   const settings = async (purpose: string) => (await demo.get(`${ROOT}/settings?purpose=${purpose}`)).body.settings;
   const choose = (purpose: string, body: object) => demo.send('PUT', `${ROOT}/settings?purpose=${purpose}`, body);
 
-  it('a purpose follows the general model until it has its own, and a route belongs to one project', async () => {
+  it('a purpose uses the general model until the user chooses one for it, and a route applies to one project only', async () => {
     await choose('assets', { modelId: 'writer-long' });
     await choose('reasoning', { modelId: 'reason-fast' });
     expect(await settings('chat')).toMatchObject({ model: 'reason-fast', selectionSource: 'inherit' });

@@ -17,7 +17,7 @@ export interface Model extends Omit<VideoModelSettings, 'apiConfigId' | 'callCon
   apiConfigId?: string;
   callConfig?: ModelCallConfig;
   apiName: string;
-  /** Every result is upscaled to this before it is delivered. */
+  /** Every result is upscaled to this resolution before it is delivered. */
   upscale?: string;
   /** The provider should upscale, but the settings don't say which field of the request asks for it. */
   upscaleIncomplete?: boolean;
@@ -106,7 +106,7 @@ function row(cloud: Cloud, model: Model, account: Account | undefined, api: bool
   };
 }
 
-/** Groups of the progressive catalog: the models of one provider. */
+/** The progressive catalog has one group for the models of each provider. */
 const groupOf = (model: Model) => model.id.split('-')[0]!;
 
 function progressive(cloud: Cloud, call: Call, models: Model[], options: Json): Response {

@@ -23,7 +23,7 @@ export interface VideoTask {
   source: 'web' | 'api';
   /** The API key whose quota this task counts against. */
   apiKeyId?: string;
-  /** It was submitted from the desktop program. */
+  /** True if the task was submitted from the desktop program. */
   desktop?: boolean;
   modelId: string;
   modelName: string;
@@ -157,7 +157,7 @@ export function createTasks(state: State, clock: Clock, accounts: Accounts, pace
     submission: (username: string, key: string) => submissions.get(submissionId(username, key)),
     keep: (username: string, key: string, submission: Submission) => submissions.set(submissionId(username, key), submission),
 
-    /** Takes the price, creates the task and binds the key to it in one step. */
+    /** Takes the price, creates the task and stores its id under the request's key, all in one step. */
     accept(account: Account, { upscaleTo, ...o }: NewTask): VideoTask {
       const createdAt = o.createdAt ?? clock.now();
       const generatingAt = createdAt + times.queued;

@@ -3,7 +3,7 @@ import type { Json } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
 import { expiryOf, type VideoTask } from './tasks.ts';
 
-/** One task as the different lists and replies show it. All of it is computed from the one record. */
+/** The forms in which lists and replies show a task. All of them are computed from the same record. */
 
 /** The reply at a task's own address. */
 export function taskReply(cloud: Cloud, task: VideoTask): Json {

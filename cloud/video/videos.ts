@@ -185,7 +185,7 @@ export const videoRoutes = (cloud: Cloud): Route[] => {
           .of(call.account.username)
           .filter(task => !task.deletedAt && (!source || task.source === source))
           .sort((a, b) => b.createdAt - a.createdAt || b.number - a.number);
-        // The cursor names the last task shown, so new tasks don't shift the next page.
+        // The cursor identifies the last task shown, so new tasks don't shift the next page.
         const cursor = call.query.get('cursor') ?? '';
         const [at = 0, number = 0] = cursor.split('-').map(Number);
         const rest = at ? rows.filter(task => task.createdAt < at || (task.createdAt === at && task.number < number)) : rows;
@@ -213,7 +213,7 @@ export const videoRoutes = (cloud: Cloud): Route[] => {
         cloud.state.together(() => {
           for (const task of mine)
             if (call.body.all === true || ids.includes(task.id) || keys.includes(task.key)) tasks.change(task, { deletedAt });
-          // A request with an unused key may still be on its way, so the key must buy nothing from now on.
+          // A request with an unused key may still arrive. Store the key as deleted, so that this request buys nothing.
           for (const key of keys) if (!tasks.submission(username, key)?.taskId) tasks.keep(username, key, { deleted: true });
         });
         const from = call.scenario('history.echo') ? 1 : 0;

@@ -13,7 +13,7 @@ export interface InstalledPackage {
   version: string;
   licence: string;
   homepage?: string;
-  /** Compiled for one system. */
+  /** True if the package is compiled for one system. */
   native: boolean;
 }
 

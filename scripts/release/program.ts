@@ -113,7 +113,7 @@ async function addWindowsProgram(folder: string, version: string): Promise<void>
   await writeFile(join(folder, `${PROGRAM_NAME}.exe`), await windowsProgram({ node, name: PROGRAM_NAME, version, icon }));
 }
 
-/** On other systems the program is a folder that runs in any place. */
+/** Adds Node.js and a start script. On systems other than Windows, the program is a folder that runs in any place. */
 async function addLauncher(folder: string): Promise<void> {
   await copyFile(process.execPath, join(folder, 'node'));
   const launcher = join(folder, PROGRAM_NAME);

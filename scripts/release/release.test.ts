@@ -26,7 +26,7 @@ const change = (places: number) => {
 
 it.each<[string, Buffer, number]>([
   ['the same', base, 0],
-  ['with parts moved, added and left out', Buffer.concat([base.subarray(3e6), randomBytes(999), base.subarray(7, 2e6)]), 1000],
+  ['rearranged and partly replaced', Buffer.concat([base.subarray(3e6), randomBytes(999), base.subarray(7, 2e6)]), 1000],
   ['changed in few places', change(5), 5 * 2],
   ['changed in more places than requests are allowed', change(200), 2 << 20],
   ['wholly new', randomBytes(50_000), 50_000],

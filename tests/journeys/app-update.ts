@@ -144,9 +144,9 @@ const crash = { crash: true } as const;
 /** Each name begins with what the user does. */
 const MOMENTS = {
   'check: the new version is about to be recorded': atDisk('before', 'rename', /app-updates\/state\.json$/),
-  'check: half of the installer has come': atRequest('during', { path: /^\/releases\// }),
-  'check: the installer is whole and has no name yet': atDisk('before', 'rename', INSTALLER),
-  'check: the installer has just got its name': atDisk('after', 'rename', INSTALLER),
+  'check: half of the installer has arrived': atRequest('during', { path: /^\/releases\// }),
+  'check: the installer is complete, but still has its temporary name': atDisk('before', 'rename', INSTALLER),
+  'check: the installer has just got its final name': atDisk('after', 'rename', INSTALLER),
   'restart: everything is saved, and the installation not yet allowed': atDisk('before', 'write', /\.commit$/, crash),
   'restart: the installation has just been allowed': atDisk('after', 'write', /\.commit$/, crash),
 };

@@ -41,7 +41,7 @@ const readFoldersOnCall = (page: Frame) =>
     };
   });
 
-/** Every asset that the library lists, with the bytes that its record's file has on the disk. */
+/** Every asset that the library lists, with the content of its file on the disk. */
 async function listed(app: App): Promise<{ id: string; name: string; projectId: string; file: Buffer }[]> {
   const { body } = await app.request('GET', '/api/library/assets?offset=0');
   const account = join(app.library, readdirSync(app.library)[0] ?? '');
@@ -120,9 +120,7 @@ export default {
     assert(media.every(({ url }) => url.includes('/api/uploaded-image/')));
     page = await app.open('/?project=snow#generate');
     assert.equal(await page.$('#imageList .reference'), null);
-    tell(
-      `the prompt's names added pictures: one order with ${media.map(({ name }) => name).join('、')}; none in the other project`,
-    );
+    tell(`the pictures named in the prompt were sent: ${media.map(({ name }) => name).join('、')}; none in the other project`);
 
     page = await app.open('/?project=snow#assets');
     await page.waitForSelector('#assetGrid > .blank');

@@ -1,4 +1,4 @@
-// Two video pages know a storyboard's batch: the workspace's own one, and the one in the script workbench.
+// A storyboard's batch can be run on two video pages: the workspace's own page, and the one in the script workbench.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import {

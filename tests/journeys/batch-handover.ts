@@ -21,7 +21,7 @@ import { openScript, press as pressControl } from '../script-steps.ts';
 import { handOver, handOverStoryboard, SHOTS } from '../storyboard.ts';
 
 export default {
-  title: "A storyboard from the script workbench runs in its frame, and the workspace's video page pays for none of it again",
+  title: "A storyboard runs in the script workbench's frame, and the workspace's video page pays for none of it again",
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const [studio, embedded] = await handOverStoryboard(app);

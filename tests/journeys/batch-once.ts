@@ -11,7 +11,7 @@ const database = databases.taskRecords;
 
 const MOMENTS = {
   'a shot waits in the composer': atStoreWrite('after', { database, holds: ({ raw }) => raw.includes('"status":"queued"') }),
-  'the order is on its way': atRequest('before', POST),
+  'the order was sent, but has not arrived': atRequest('before', POST),
   'the cloud has taken the order': atRequest('after', POST),
   'the cloud has taken the order for the backup model': atRequest('after', {
     ...POST,

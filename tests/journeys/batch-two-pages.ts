@@ -74,7 +74,7 @@ const paid = (app: App) =>
   [...app.cloud.inside.tasks.tasks.values()].flatMap(({ failure, prompt }) => (failure ? [] : [/镜头(\d)/.exec(prompt)?.[1]]));
 
 export default {
-  title: 'A shot is paid for once, even if the user switches between two pages that run its batch while it is stored or sent',
+  title: 'A shot is paid for once, even if the user opens another page of its batch while the shot is being stored or sent',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const [, before] = await handOverStoryboard(app);

@@ -143,7 +143,7 @@ export default {
     assert.deepEqual(shown, [await cloudHash(app.cloud, plain!), await cloudHash(app.cloud, upscaled!)]);
     assert.equal(await page.evaluate(() => window.DaveduUpdateRestartPage?.({})), true);
     tell(
-      'videos that ended while their board was closed appeared on it, one upscaled; a lost one said why and blocked no restart',
+      'videos that ended while their board was closed appeared on it, one upscaled; the card of a lost one said why it was lost',
     );
 
     for (const chat of [await openChat(app, 'inn'), await openChatAt(app, FREE_CHAT)]) await chat.waitForSelector('.made img');

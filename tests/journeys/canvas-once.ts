@@ -21,13 +21,16 @@ const RESULT = board(({ document }) => document.nodes[0]?.resultUrl);
 
 const MOMENTS = {
   'image: the job is being stored': atStoreWrite('before', IMAGE_JOB),
-  'image: the order is on its way': atRequest('before', CREATE),
-  'image: the order was taken, and then its query': [atRequest('after', CREATE), atRequest('after', QUERY)],
+  'image: the order was sent, but has not arrived': atRequest('before', CREATE),
+  'image: the cloud has taken the order, and after a restart its query': [atRequest('after', CREATE), atRequest('after', QUERY)],
   'image: the answer was lost, and the cards are being stored': atStoreWrite('before', RESULT),
   'video: the job is stored, nothing is sent': atStoreWrite('after', VIDEO_JOB),
   'video: "submitting" is being stored': atStoreWrite('before', SUBMITTING),
-  'video: the order is on its way': atRequest('before', ORDER_VIDEO),
-  'video: the order was taken, and then its lookup': [atRequest('after', ORDER_VIDEO), atRequest('after', LOOKUP)],
+  'video: the order was sent, but has not arrived': atRequest('before', ORDER_VIDEO),
+  'video: the cloud has taken the order, and after a restart its lookup': [
+    atRequest('after', ORDER_VIDEO),
+    atRequest('after', LOOKUP),
+  ],
   'video: the answer was lost, and the card is being stored': atStoreWrite('before', RESULT),
   'video: the first card is stored': atStoreWrite('after', RESULT),
 };
@@ -113,7 +116,7 @@ export default {
       },
       async check({ moment }) {
         // A video order that was sent but never arrived isn't sent again: the cloud closes its key, and the job fails.
-        const end = moment === 'video: the order is on its way' ? 'failed' : 'completed';
+        const end = moment === 'video: the order was sent, but has not arrived' ? 'failed' : 'completed';
         await kills.until(async () => {
           const open = (await storedBoards(page)).find(({ id }) => id === boardId);
           const job = open?.imageJobs?.[0] ?? open?.videoJobs?.[0];

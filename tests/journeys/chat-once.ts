@@ -12,9 +12,9 @@ const IMAGE = { method: 'POST', path: '/api/image-generation/jobs' };
 
 const MOMENTS = {
   'the request is stored, nothing is sent': atStoreWrite('after', { database: databases.chatRequests, store: 'requests' }),
-  'the request is on its way': atRequest('before', REPLY),
+  'the request was sent, but has not arrived': atRequest('before', REPLY),
   'the cloud has answered': atRequest('after', REPLY),
-  'the answer is half there': atRequest('during', REPLY),
+  'half of the answer has arrived': atRequest('during', REPLY),
   'the image was ordered': atRequest('after', IMAGE),
 };
 

@@ -169,7 +169,7 @@ function phoneCases(cloud: SimulatedCloud, tabs: [Frame, Frame]): Record<string,
 
     async 'phone, two tabs at once'(round) {
       for (const page of tabs) await prepare(page, round);
-      // The winner's reply is held, so its operation is still open when the other tab asks.
+      // The winner's reply is held back, so its operation is still unfinished when the other tab asks.
       const held = cloud.arm('hold', { match: { path: /\/adjust$/ } });
       await Promise.all(tabs.map(page => press(page, 'button', '确认提交')));
       const notices = tabs.map(noticeOf);

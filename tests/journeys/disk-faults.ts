@@ -19,9 +19,9 @@ const PLACED_VIDEO = /视频\/[^/]+-v\d+-[0-9a-f]{8}\.mp4$/;
 /** Each name begins with the work that leads to the moment. */
 const MOMENTS = {
   'video: its project is about to be noted': atDisk('before', 'rename', /自动保存记录\.json$/),
-  'video: half of it has come': atRequest('during', { path: /^\/api\/user\/tasks\/.+\/content$|\.mp4$/ }),
+  'video: half of the file has arrived': atRequest('during', { path: /^\/api\/user\/tasks\/.+\/content$|\.mp4$/ }),
   'video: placed, not yet in the catalog': atDisk('after', 'rename', PLACED_VIDEO),
-  'video: it has both names': atDisk('after', 'link', /视频\/\d+[^/]*\.mp4$/),
+  'video: the file has its first and its final name': atDisk('after', 'link', /视频\/\d+[^/]*\.mp4$/),
   'video: recorded under its number, the first name still there': atDisk('before', 'remove', PLACED_VIDEO),
   'upload: the catalog is written, not yet in place': atDisk('before', 'rename', CATALOG),
   'upload: the catalog has just been replaced': atDisk('after', 'rename', CATALOG),
@@ -88,7 +88,7 @@ export default {
   },
 } satisfies Journey;
 
-/** The files of Skills, as a catalog's text names them. */
+/** Returns the names of the Skill files that a catalog's text contains. */
 const skillFiles = (catalog: string) => [...catalog.matchAll(/"sha256": "(\w+)"/g)].map(([, name]) => name);
 
 /** Files that must not stay: temporary files, videos that still have their first name, and Skill files that no catalog names. */

@@ -13,7 +13,7 @@ const POST = { method: 'POST', path: '/api/derodo/v1/videos' };
 const START_CREDITS = 500;
 const LOOKUP = { path: '/api/user/video-submission' };
 
-/** The stored list while a task is prepared, and once it is about to be sent. */
+/** These match the stored task list: the first while a task is prepared, the second when it is about to be sent. */
 const PREPARING: StoreMatch = {
   database: databases.taskRecords,
   holds: ({ raw }) => raw.includes('"status":"queued"') || raw.includes('"submission_phase":"preparing"'),
@@ -27,11 +27,11 @@ const MOMENTS = {
   'the task is stored, nothing is sent': atStoreWrite('after', PREPARING),
   'the dispatch is being stored': atStoreWrite('before', DISPATCHING),
   'the dispatch is stored': atStoreWrite('after', DISPATCHING),
-  'the order is on its way': atRequest('before', POST),
+  'the order was sent, but has not arrived': atRequest('before', POST),
   'the cloud has taken the order': atRequest('after', POST),
-  'the answer is half there': atRequest('during', POST),
-  'the answer was lost, and then the one to the lookup': atRequest('after', LOOKUP),
-  'the order was taken, and then its lookup': [atRequest('after', POST), atRequest('after', LOOKUP)],
+  'half of the answer has arrived': atRequest('during', POST),
+  'the answer was lost, and the lookup has reached the cloud': atRequest('after', LOOKUP),
+  'the cloud has taken the order, and after a restart its lookup': [atRequest('after', POST), atRequest('after', LOOKUP)],
 };
 
 const BEFORE_SENDING = new Set<string>([
@@ -43,8 +43,8 @@ type Trouble = [scenario?: ScenarioName, options?: ScenarioOptions];
 /** Further faults. The rounds take them in turn. */
 const TROUBLES: Trouble[] = [[], ['video.capacity', { times: 2 }], ['video.uncertain'], ['signed-out']];
 const OWN_TROUBLES: Record<string, Trouble> = {
-  'the answer was lost, and then the one to the lookup': ['drop-after'],
-  'the order was taken, and then its lookup': [],
+  'the answer was lost, and the lookup has reached the cloud': ['drop-after'],
+  'the cloud has taken the order, and after a restart its lookup': [],
 };
 
 export default {

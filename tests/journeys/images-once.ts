@@ -18,13 +18,13 @@ const FINISHED: StoreMatch = { ...RECORDS, holds: record => !record.pending && r
 const MOMENTS = {
   'the records are being stored': atStoreWrite('before', NEW),
   'the records are stored, nothing is sent': atStoreWrite('after', NEW),
-  'the order is on its way': atRequest('before', CREATE),
+  'the order was sent, but has not arrived': atRequest('before', CREATE),
   'the cloud has taken the order': atRequest('after', CREATE),
-  'the answer is half there': atRequest('during', CREATE),
-  'the order was taken, and then its query': [atRequest('after', CREATE), atRequest('after', QUERY)],
+  'half of the answer has arrived': atRequest('during', CREATE),
+  'the cloud has taken the order, and after a restart its query': [atRequest('after', CREATE), atRequest('after', QUERY)],
   'the answer was lost, and the job is queried': atRequest('after', QUERY),
   'the finished picture is being stored': atStoreWrite('before', FINISHED),
-  'the picture is half fetched': atRequest('during', PICTURE),
+  'half of the picture has been fetched': atRequest('during', PICTURE),
   'the file has its name': atDisk('after', 'rename', /图片\/[^.]+\.png$/),
 };
 

@@ -131,7 +131,7 @@ export default {
   },
 } satisfies Journey;
 
-/** A job fails while a menu is open. */
+/** Lets a job fail while a menu is open. The menu, the focus and the loaded previews must stay. */
 async function whilePolling(app: App, page: Frame): Promise<void> {
   app.cloud.arm('image.partial');
   const held = app.cloud.arm('hold', { match: CREATE });

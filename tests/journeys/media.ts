@@ -90,7 +90,7 @@ export default {
       const files = {
         '/hevc.mp4': await make(folder, 'hevc.mp4', `-f lavfi -i testsrc2=s=1920x1080:r=10:d=0.6 ${hevc}`),
         '/small.mp4': await make(folder, 'small.mp4', `-f lavfi -i testsrc2=s=320x180:r=10:d=0.5 ${hevc}`),
-        // As a recorder makes it: in full range, and without a length in its header.
+        // Recordings have the full colour range, and no length in their header.
         '/recorded.webm': await make(
           folder,
           'recorded.webm',
@@ -113,7 +113,7 @@ export default {
       assert.deepEqual(playable.size, [1920, 1080]);
       assert(
         playable.status.some(line => /^正在兼容处理 \d+%…$/.test(line)),
-        'the progress is told',
+        'the progress is shown',
       );
       const video = await facts(folder, 'video.mp4', playable.file);
       assert.equal(`${video['codec_name']} ${video['pix_fmt']}`, 'h264 yuv420p');
@@ -139,7 +139,7 @@ export default {
       assert.equal(execFileSync(ffmpeg.path, decode)[0], 235, 'white is the white of the narrow range');
       assert(
         original.status.some(line => /^正在兼容处理 \d+%…$/.test(line)),
-        'the progress of a recording is told',
+        'the progress of a recording is shown',
       );
 
       const film = await test(page => page.original('/grain.webm'));

@@ -59,7 +59,10 @@ async function addPicture(app: App, asset: object, file: Buffer): Promise<void> 
   assert.equal(status, 200, JSON.stringify(body));
 }
 
-/** Each shot is shown for two seconds. This measures them in the program's time, which jumps ahead while nothing is under way. */
+/**
+ * Makes the page use the program's time, which jumps ahead while nothing happens. Otherwise each shot would be shown for two
+ * real seconds.
+ */
 const showByProgramTime = (page: Frame) =>
   page.evaluate(() => {
     performance.now = () => Date.now();

@@ -7,7 +7,7 @@ import type { Journey } from '../journey.ts';
 
 const MIN_BUTTON_HEIGHT = 40;
 
-/** Taps a button where a finger would, once the page takes input again. */
+/** Waits until the page takes input, and then taps a button where a finger would. */
 async function tap(page: Frame, text: string, within = ''): Promise<void> {
   await gone(page, '.phone:disabled, dialog.is-closing');
   const button = await page.waitForSelector(`${within} button::-p-text(${text})`, { visible: true });

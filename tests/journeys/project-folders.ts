@@ -1,5 +1,4 @@
-// Users rename a project's folder whenever they like, also together with the library or on another computer. Its works must still
-// be found.
+// Users rename project folders and libraries, and move them to other computers. The works in them must still be found.
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { readdirSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';

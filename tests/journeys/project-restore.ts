@@ -39,7 +39,7 @@ interface Restoring {
 declare const restoring: Restoring;
 
 export default {
-  title: 'A power cut during or right after the restore of a project leaves all of the old project or all of the restored one',
+  title: 'After a power cut during or right after a restore, either the whole old or the whole restored project is there',
   async run(tools) {
     const { outputFiles } = await build({
       stdin: { contents: MODULE, resolveDir: join(import.meta.dirname, '../..'), loader: 'ts' },

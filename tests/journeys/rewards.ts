@@ -49,7 +49,7 @@ export default {
       await says(page, '#rewardsRechargeDialog', '你当前暂无符合条件的充值记录');
       assert.equal(accounts.balanceOf('demo'), 504);
       await closeDialog();
-      tell('there was one gift a day, even after a lost reply, and none once the last recharge was more than 72 hours ago');
+      tell('the user got one gift a day, even after a lost reply, and none when the last recharge was more than 72 hours ago');
 
       page = await inDialog('invite');
       await says(page, '#rewardsInvites', '已邀请 0 位好友');
@@ -101,18 +101,18 @@ export default {
       assert.ok((await register(form, 'installed')).installationInvitation);
       const pending = () => app.page.evaluate(() => window.DaveduInvitation?.read());
       await app.until(async () => (await pending()) === '');
-      // Listen for the event: a signed-in page would clear a pending invitation at once, so reading it alone proves little.
+      // Listen for the event: a signed-in page clears a pending invitation immediately, so reading it alone proves little.
       await app.page.evaluate(() => window.DaveduInvitation?.onLink(adopted => Object.assign(window, { adopted })));
       await app.startAgain();
       assert.equal(await pending(), '');
       assert.equal(await app.page.evaluate(() => 'adopted' in window), false);
-      tell("the invitation page's file opened the registration, bound the new account and was not used again");
+      tell("the invitation page's file opened the registration, linked the new account to its inviter and was not used again");
 
       form = await signedOut();
       await press(form, '#authRegisterTab');
       await readDisclaimer(form);
       assert.equal((await register(form, 'linked', { Referral: link })).installationInvitation, undefined);
-      tell('a pasted link bound another new account');
+      tell('a pasted link linked another new account to its inviter');
     } finally {
       rmSync(folder, { recursive: true, force: true });
     }

@@ -229,7 +229,7 @@ export default {
     assert.equal(made.length, 6);
     assert(
       made.every(picture => inFolder.filter(file => file === picture).length === 1),
-      'a picture is not once in the folder',
+      'a picture is missing from the folder, or is there twice',
     );
     tell(
       `${found.length} assets, ${made.length} paid pictures, ${EXPECTED_ASSETS.length} shots handed over with their pictures and voices`,

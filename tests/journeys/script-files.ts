@@ -191,7 +191,7 @@ export default {
     );
     await shows(page, '#novelStatus', '文字可能是乱码，请核对原文');
     await receiveText(app, page);
-    tell('a text in another encoding came in with a warning; one from another page was offered once');
+    tell('a text in another encoding was imported with a warning, and a text from another page was imported, too');
 
     await page.evaluate(() =>
       document.body.append(Object.assign(document.createElement('iframe'), { src: `${location.href}&second` })),

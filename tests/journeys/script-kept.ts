@@ -26,7 +26,7 @@ export default {
         return isDeepStrictEqual(Object.fromEntries(names.map(name => [name, readFileSync(join(folder, name), 'utf8')])), texts);
       });
 
-    /** Asks in the project's conversation, which stays open, and gives the script that went with the question. */
+    /** Asks a question in the project's conversation. Returns the script that was sent with it. */
     const scriptAsked = async (question: string): Promise<string> => {
       await ask(await openChat(app, 'inn'), question);
       return JSON.parse(sentTurns(app).at(-1)?.body.text ?? '').context.script;

@@ -28,7 +28,7 @@ interface Work {
   /** Goes to the button that starts the work. */
   approach(page: Frame): Promise<void>;
   button: string;
-  /** The texts whose answers the episode holds, once the work is complete. */
+  /** The texts whose answers are in the episode. Undefined until the work is complete. */
   finished(episode: StudioEpisode): string[] | undefined;
 }
 
@@ -90,7 +90,7 @@ const MOMENTS: Record<string, Moment | Moment[]> = {
 };
 const CUTS = ['drop-after', 'cut-body', 'drop-before'] as const;
 
-/** One work in a project of its own. */
+/** One of the works, done in its own project. */
 interface Round {
   project: string;
   work: Work;
@@ -115,7 +115,7 @@ const pendingIds = (draft: NovelScriptDraft) =>
 
 const isMissing = (page: Frame) => page.evaluate(() => /暂未查到原(改编)?请求/.test(document.body.textContent));
 
-/** The way out of a request that never arrived: stop waiting, and send it under its own id. */
+/** Handles a request that never arrived: stops waiting, and sends the request again with its old id. */
 async function resubmit({ app, until }: Kills, { page, project, work }: Round): Promise<void> {
   const pending = pendingIds(await storedDraft(page, project));
   const lost = () => pending.filter(id => !app.cloud.inside.studio.requests.records.get(`demo:${id}`));
@@ -129,13 +129,13 @@ async function resubmit({ app, until }: Kills, { page, project, work }: Round): 
   await until(() => lost().length < before);
 }
 
-/** Waits for the end of the work, and gives the number of clicks on "沿用原编号提交" that it took. */
+/** Waits for the end of the work. Returns how many clicks on "沿用原编号提交" were needed. */
 async function finish(kills: Kills, round: Round): Promise<number> {
   const { app } = kills;
   const { page, project, work } = round;
   const finished = async () => work.finished((await storedDraft(page, project)).episodes[0]!);
   let clicks = 0;
-  // One shot's button sends that shot only; the others wait for the main button.
+  // After a shot was sent again with its own button, the other shots wait for the main button.
   const restsAfterStop = async () => work === DESCRIPTIONS && clicks > 0 && (await page.$(`${work.button}:enabled`));
   while (!(await finished())) {
     // Remember that the text was there. Descriptions run at the same time, and the next one's message soon replaces it.

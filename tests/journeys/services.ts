@@ -32,7 +32,7 @@ export default {
     page = await openProject(app);
     await says(page, '#announcementDialogTitle', '新模型上线');
     assert.equal(await page.$('#announcementDialog[open], #announcementUnread:not([hidden])'), null);
-    tell('the announcement opened again until it was muted; a new one opened anyway, and not again after it was read');
+    tell('the first announcement stopped opening after it was muted, and a new one after it was read');
 
     await page.click('#customerServiceBtn');
     await page.waitForSelector('.contact .code', { visible: true });

@@ -79,7 +79,7 @@ export default {
     await openEveryPage(app, PROJECT.id);
     await startWork(app);
     assert.match(await allText(app), new RegExp(SECRET));
-    tell(`${PAGES.length + 1} pages were open; a video, a picture and a reply were on their way`);
+    tell(`${PAGES.length + 1} pages were open; a video, a picture and a reply were still being made`);
 
     await steps.press(app.page.mainFrame(), '账户与服务');
     const video = await app.frame('video');

@@ -1,4 +1,4 @@
-// A Skill comes in from the disk, follows the user from page to page, is copied to the cloud, and goes back to the disk.
+// A Skill is imported from the disk, used on several pages, copied to the cloud, and downloaded again.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
@@ -190,6 +190,6 @@ export default {
     const { name, prompt, skillPackage } = (await app.request('GET', '/api/desktop-local/results')).body.assets.at(-1);
     assert.deepEqual([name, prompt], ['运镜', EDITED]);
     assert.deepEqual(skillPackage.files, [{ path: 'SKILL.md', data: Buffer.from(EDITED).toString('base64') }]);
-    tell('a Skill with lost files was downloaded; after it was deleted elsewhere, it was saved as a new one without them');
+    tell('a Skill with lost files could be downloaded and, after it was deleted elsewhere, saved as a new one');
   },
 } satisfies Journey;

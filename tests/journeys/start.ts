@@ -87,7 +87,7 @@ async function strangersStayOutside(app: App, { tell }: JourneyTools) {
   tell('the proxy refused another program and kept working; the stored session is encrypted and only its owner can read it');
 }
 
-/** The browser's processes whose command line holds a text. */
+/** Returns the browser's processes whose command line contains the given text. */
 function browserProcesses(app: App, holds: string): { id: number; line: string }[] {
   return readdirSync('/proc').flatMap(name => {
     try {
@@ -181,7 +181,7 @@ async function waitsForTheKeyRing(app: App, { tell }: JourneyTools) {
   tell('the browser began only when the key ring had answered');
 }
 
-/** The browser gives up its first page after half a minute, or immediately if too many strangers connect to the proxy. */
+/** The browser gives up its first page after half a minute, or immediately if too many other programs connect to the proxy. */
 async function opensLate(app: App, { tell }: JourneyTools) {
   await app.quit();
   const settings = join(app.userData, 'connection-mode.json');

@@ -13,7 +13,7 @@ import type { Journey } from '../journey.ts';
 const ORDERS = { method: 'POST', path: '/api/payments/orders' };
 
 export default {
-  title: 'A top-up is ordered once, paid in a guarded cashier window and credited once',
+  title: 'A top-up is ordered once, paid in a cashier window without access to the program, and credited once',
   async run({ start, tell }) {
     const gatewayCookies = new Set<string | null>();
     const app = await start({
@@ -77,7 +77,7 @@ export default {
       .toBuffer({ resolveWithObject: true });
     assert.equal(jsQR(new Uint8ClampedArray(data), info.width, info.height)?.data, paymentCode(app.cloud, id));
     assert.equal(await cashier.title(), 'Rezove DA · 收银台');
-    tell("the code on the screen decodes to the gateway's own");
+    tell("the QR code on the screen contains the gateway's payment code");
 
     const pages = () => app.browser.targets().filter(target => target.type() === 'page').length;
     const before = pages();

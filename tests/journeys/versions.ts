@@ -49,7 +49,7 @@ export default {
     await press(page, `${QUESTION} .danger`);
     await says(page, QUESTION, '视频已移入回收站，记录未移除');
     assert.deepEqual(files(), ['1.mp4']);
-    tell('when the cloud refused to remove the record of the second, the notice said that its file had gone');
+    tell('when the cloud refused to remove the record of the second version, the notice said that only its file was deleted');
     await pressNamed(page, QUESTION, '知道了');
     await page.waitForSelector('.site-confirm[open]', { hidden: true });
     refused.disarm();

@@ -1,4 +1,4 @@
-// Another page pays through the video page: one task for each key, whatever happens in between.
+// Another page orders videos through the video page. Each key makes only one paid task, even after lost replies.
 import assert from 'node:assert/strict';
 import type { VideoServiceError, WorkflowVideoService } from '../../app/ui/kit/contracts/video.ts';
 import { addVideos, cloudHash, PROJECT } from '../finished-videos.ts';

@@ -61,7 +61,7 @@ const follow = (app: App, attributes: Record<string, string>) =>
 const answer = async (app: App, which: 'accept' | 'cancel') => {
   const button = await app.page.waitForSelector(`#siteConfirmDialog[open] [data-answer=${which}]:not([disabled])`);
   await button?.evaluate(one => (one as HTMLElement).click());
-  // A yes may reload the page, and the check in it then fails.
+  // Accepting may reload the page, and then this check fails.
   await app.until(() => app.page.evaluate(() => !document.querySelector('#siteConfirmDialog[open]')).catch(() => false));
 };
 
@@ -179,7 +179,7 @@ async function bridgesAnswerTheWorkspaceAlone(app: App, { tell }: JourneyTools) 
   const video = await app.frame('video');
   assert.equal(await video.evaluate(() => 'DaveduClientRelease' in window), false);
   assert.equal(await video.evaluate(() => window.top?.DaveduClientRelease === window.parent.DaveduClientRelease), true);
-  tell('the bridges answer the host page, refuse what they must, and keep no secret without a key store');
+  tell('the bridges answered the host page, refused a mail link, and kept no secret without a key store');
 }
 
 async function pagesGetNoMoreThanTheyNeed(app: App, { tell }: JourneyTools) {
@@ -230,7 +230,7 @@ async function everyDocumentLeadsBack(app: App, { tell }: JourneyTools) {
   const missing = new Set(app.faults.splice(0));
   missing.delete('/favicon.ico is missing.');
   assert.deepEqual([...missing], ['/no-such-page is missing.']);
-  tell('from an error document and from a reply of the cloud, Escape, F5 and the close button led back');
+  tell('Escape, F5 and the close button led back to the workspace from an error page and from a reply of the cloud');
 
   // Do what a middle click on a link of the rail does.
   await follow(app, { href: '#elsewhere', target: '_blank' });
@@ -238,5 +238,5 @@ async function everyDocumentLeadsBack(app: App, { tell }: JourneyTools) {
   await app.request('GET', '/auth/me');
   await close();
   await app.page.waitForSelector('.desktop-exit-modal[open]');
-  tell('after a link that changed the fragment alone, the close button still asked');
+  tell('after a link that changed only the fragment, the close button still asked');
 }

@@ -41,7 +41,7 @@ export default {
     await host.select(`${CENTER} [aria-label="按项目筛选"]`, '');
     await lists(host, TITLES, ['2', '7', '10']);
     await host.waitForSelector(`${CENTER} [data-poster="ready"]`);
-    tell('the center opened on the videos of its project, and lists those of both by their numbers');
+    tell('the center opened with the videos of the open project, and then listed the videos of both projects by number');
 
     const drafts = join(app.home, '剪映草稿');
     mkdirSync(drafts);
@@ -189,7 +189,7 @@ export default {
     await says(host, '#localFiles', '已删除 1 份，文件已移入回收站。');
     await pressNamed(host, '#localFiles', '更换位置');
     await says(host, '#localFiles', '现有项目仍在使用旧文件夹，请勿删除。');
-    tell('the list of local files deleted one, and after the library was moved, it warned to keep the old folder');
+    tell('a file was deleted in the list of local files; after the library was moved, the list warned to keep the old folder');
     await pressNamed(host, '#localFiles', '关闭');
 
     await app.open(`/?project=${PROJECT}#generate`);

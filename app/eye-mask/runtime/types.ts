@@ -55,6 +55,6 @@ export type EyeMaskWorkerRequest = { bytes: Uint8Array; mode?: EyeMaskMode | '' 
 export type EyeMaskWorkerReply = ({ ok: true } & EyeMaskResult) | { ok: false; error: string };
 
 export const NO_EYES = '未能定位参考图片眼部';
-/** How the helper program reports a face whose eyes it couldn't place. */
+/** The helper program's error text for a face whose eyes it couldn't find. */
 export const FACE_WITHOUT_EYES = '检测到人脸，但没有找到可遮挡的眼睛';
 export const NETWORK_MISSING = '本机缺少人脸检测模型，无法处理参考图';

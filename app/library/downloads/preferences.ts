@@ -43,8 +43,8 @@ export const safeFilename = (suggested: string): string => fileName(suggested.sp
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
 
 /**
- * Reserves a name by creating its file: what exists is never overwritten, and two downloads never get the same name. Gives the
- * path of the empty file.
+ * Creates an empty file with a free name and returns its path. So no existing file is overwritten, and two downloads never get
+ * the same name.
  */
 export async function reserve(folder: string, suggested: string): Promise<string> {
   await validateFolder(folder);

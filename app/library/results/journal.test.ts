@@ -34,8 +34,8 @@ describe('a damaged journal', () => {
     ['zeros', new Uint8Array(4096), 'local_index_all_zero'],
     ['nothing', new Uint8Array(), 'local_index_invalid_json'],
     ['half a record', Buffer.from('{"version": 2, "results": {'), 'local_index_invalid_json'],
-    ['a list for the results', Buffer.from('\ufeff{"results": []}'), 'local_index_invalid_structure'],
-  ])('of %s stays as it is, and new work goes into another file', async (_case, bytes, reason) => {
+    ['a list instead of the results', Buffer.from('\ufeff{"results": []}'), 'local_index_invalid_structure'],
+  ])('that contains %s stays as it is, and new work goes into another file', async (_case, bytes, reason) => {
     await writeFile(path(JOURNAL_FILE), bytes);
     const readers = await Promise.all(Array.from({ length: 10 }, () => readJournal(library, 'amy')));
     await bind('k1');

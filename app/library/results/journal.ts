@@ -33,7 +33,7 @@ export interface TaskJournal extends ResultRecords {
 export interface JournalHandle {
   file: string;
   data: TaskJournal;
-  /** The continuation file is in use. */
+  /** True if the continuation file is in use. */
   isolated: boolean;
 }
 

@@ -81,7 +81,7 @@ describe('a finished video', () => {
     expect(receipts().map(entry => entry.status)).toEqual([200]);
   });
 
-  it('is not saved while another account is signed in, but once its owner is back', async () => {
+  it('is not saved while another account is signed in, only after its owner has signed in again', async () => {
     const held = cloud.arm('hold', { match: { path: /content$/ } });
     await t.order();
     const pass = t.results.drain();
@@ -108,7 +108,7 @@ describe('a finished video', () => {
     expect((await row(answer.task_id))?.state).toBe('saved');
   });
 
-  it('whose file was moved away counts as saved again once the file is back, even if its task has expired', async () => {
+  it('whose file was moved away counts as saved again when the file is back, even if its task has expired', async () => {
     const { answer } = await t.order();
     await t.results.drain();
     const [file, elsewhere] = [join(t.projectFolder, '视频/12.mp4'), join(t.projectFolder, '12.mp4')];
@@ -218,7 +218,7 @@ describe('an order', () => {
     expect(await bound()).toEqual([]);
   });
 
-  it('needs a provably new key once the journal is damaged', async () => {
+  it('needs a key that is certainly new when the journal is damaged', async () => {
     await writeFile(join(t.library.accountRoot('demo'), '自动保存记录.json'), new Uint8Array(4096));
     const key = (time: number) => ({ 'Idempotency-Key': `web:j2:${time}:12345678` });
     const unknown = { message: '原请求状态需要核对，请保留原任务并使用重新查询' };
@@ -234,7 +234,7 @@ describe('an order', () => {
 describe('what pages do with results', () => {
   const act = (body: object, path = 'results') => t.call('POST', path, body);
 
-  it('a video that was moved away is fetched again, and one in the trash never', async () => {
+  it('a video whose file was deleted can be fetched again, but a video in the trash can’t', async () => {
     const { answer } = await t.order();
     await t.results.drain();
     const { id } = (await cards())[0] ?? {};

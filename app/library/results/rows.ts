@@ -28,7 +28,7 @@ export interface SubmissionBinding {
   createdAt: number;
   /** No lookup by key before this time. */
   nextAt?: number;
-  /** Once known it never changes. */
+  /** Never changes after it has been set. */
   taskId?: string;
   workVersion?: number;
   workNo?: string;
@@ -113,7 +113,7 @@ export const resultId = (taskId: string): string =>
 
 export const rowOf = (data: ResultRecords, task: string): LocalResultRow | undefined => own(data.results, resultId(task));
 
-/** The id under which the cloud follows the task of a reply; empty when it names none. */
+/** Returns the id under which the cloud follows the task of a reply. Empty if the reply has none. */
 export const taskIdOf = (reply: unknown): string => taskId(reply, 'tracking');
 
 /** Reads the details of a video from its submission, or from what the user enters later. */
@@ -157,7 +157,7 @@ export function newRow(
   return row;
 }
 
-/** Connects a submission to its task. Afterwards neither of them can change its partner or its project. */
+/** Connects a submission to its task. After that, neither can be connected to anything else or get another project. */
 export function attachTask(data: ResultRecords, binding: SubmissionBinding, task: string): LocalResultRow | undefined {
   if (!validId(task)) return undefined;
   const known = rowOf(data, task);

@@ -19,7 +19,7 @@ const DISK_AGAIN_MS = 1_800_000;
 const ENDED = ['saved', 'discarded', 'expired', 'generation_failed'];
 const OPTIONAL_UPSCALE_NAME = /^超分\d{1,12}(?:\(\d{1,6}\))?(?:-\d{1,6})?$/;
 
-/** The name that a finished file gets: its number, if it has one. */
+/** Returns the file name for a finished video, which is its number. Empty if it has none. */
 function numberedName(row: LocalResultRow): string {
   if (!row.optionalUpscaleId) return row.workNo || cleanTaskNo(row.taskNo);
   const name = row.workNo || row.name;

@@ -71,7 +71,7 @@ class Pass {
   readonly controller = new AbortController();
   wakes = 0;
   finished = false;
-  /** Another pass has to follow immediately: this one reached its limit, or there was news after its end. */
+  /** True if another pass has to follow immediately: this one reached its limit, or there was something new after its end. */
   more = false;
   private started = 0;
   private idle = 0;

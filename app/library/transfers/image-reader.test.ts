@@ -42,10 +42,10 @@ describe('a picture is complete and of one version', () => {
   it.each<[string, Uint8Array, Answer[], requests: number]>([
     ['over four connections', picture, [image(picture)], 6],
     ['in one range', picture.subarray(0, RANGE), [image(picture.subarray(0, RANGE))], 1],
-    ['when the whole picture answers a range', picture, [image(picture, { whole: true })], 1],
+    ['when the server answers a range with the whole picture', picture, [image(picture, { whole: true })], 1],
     ['when the first range breaks', picture, [cut, image(picture)], 6],
     ['when later ranges break', picture, [image(picture), cut, cut, image(picture)], 8],
-    ['when another version answers the rest', other, [image(picture), image(other)], 0],
+    ['when the other ranges come from another version', other, [image(picture), image(other)], 0],
     ['when a range is never answered', picture, [image(picture), silent, image(picture)], 0],
   ])('%s', async (_case, expected, answers, requests) => {
     const { outcome, stored, asked } = await read(answers, answers.includes(silent) ? 300 : undefined);
@@ -57,7 +57,7 @@ describe('a picture is complete and of one version', () => {
   it.each<[string, Answer[]]>([
     ['the tag is weak', [image(picture, { tag: 'W/"a"' })]],
     ['the tag is that of another file', [image(picture, { tag: `"${sha256(other)}"` })]],
-    ['a page comes instead', [image(picture, { type: 'text/html' })]],
+    ['a web page comes instead of a picture', [image(picture, { type: 'text/html' })]],
   ])('is refused when %s', async (_case, answers) => {
     const { outcome } = await read(answers);
     expect(outcome).toMatchObject({ message: '图片版本或下载范围已变化，请重试保存', status: 502 });
@@ -76,9 +76,9 @@ describe('the picture store', () => {
     [source.replace('/0/a', '/0/A'), false],
     [source.replace('https://', 'https://user@'), false],
     [source.replace(IMAGE_STORE_ORIGIN, 'https://elsewhere.example'), false],
-  ])('may be asked at %s: %s', (address, allowed) => expect(allowedImageSource(address)).toBe(allowed));
+  ])('may be requested at the address %s: %s', (address, allowed) => expect(allowedImageSource(address)).toBe(allowed));
 
-  it('is asked without the session’s cookies, and if anything is wrong the cloud sends the picture', async () => {
+  it('gets no session cookies, and the cloud sends the picture if anything is wrong with the store', async () => {
     const toStore: Request[] = [];
     const toCloud: (string | null)[] = [];
     let type = 'image/png';

@@ -74,7 +74,7 @@ describe('staged media', () => {
       png.bytes,
     ],
     [
-      'a compressed reply, whose announced length is another one',
+      'a compressed reply, although its announced length differs',
       { input: { dataUrl: ASSET_PATH }, reply: sized(9, { 'Content-Encoding': 'gzip' }) },
       [`anna ${ASSET_PATH}`],
       png.bytes,

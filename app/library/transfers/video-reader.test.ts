@@ -42,7 +42,7 @@ describe('a video is complete and correct when', () => {
     ['the connection breaks after half', [half, serve(video)], video, ['all', 'rest']],
     ['the connection breaks twice', [half, serve(video, { cutAt: 200_000 }), serve(video)], video, ['all', 'rest', 'rest']],
     ['the video has changed by then', [half, serve(other, { tag: '"two"' })], other, ['all', 'rest']],
-    ['the whole video answers a range', [half, serve(video, { whole: true })], video, ['all', 'rest']],
+    ['the server answers a range with the whole video', [half, serve(video, { whole: true })], video, ['all', 'rest']],
     ['another video answers the range', [half, serve(other, { tag: '"one"' }), serve(other)], other, ['all', 'rest', 'all']],
     [
       'the range begins at another byte',
@@ -68,7 +68,7 @@ describe('a video is complete and correct when', () => {
     expect(outcome).toEqual({ size: expected.length, head: expected.subarray(0, 64), contentHash: sha256(expected) });
     expect(stored.equals(expected)).toBe(true);
     expect(asked.map(headers => (headers.range ? 'rest' : 'all'))).toEqual(parts);
-    // Further attempts don't use the direct route, and every range names the video that it belongs to.
+    // Further attempts don't use the direct route, and every request for a range says which version of the video it continues.
     for (const [n, headers] of asked.entries()) {
       expect(headers['x-davedu-media-proxy']).toBe(n ? '1' : undefined);
       expect(Boolean(headers['if-range'])).toBe(Boolean(headers.range));
@@ -93,7 +93,7 @@ describe('a reply without a whole video is refused:', () => {
   it.each<[string, Answer, object, number]>([
     ['a web page', serve(video, { type: 'text/html; charset=utf-8' }), { status: 502, code: 'invalid_video_source' }, 1],
     ['a deleted task', json(410, { code: 'task_deleted' }), { saveReason: 'task_deleted', unavailable: true }, 1],
-    ['a video still to come', json(409, { code: 'video_result_pending', retry_after: 30 }), { status: 409, retryAfter: 30 }, 1],
+    ['an unfinished video', json(409, { code: 'video_result_pending', retry_after: 30 }), { status: 409, retryAfter: 30 }, 1],
     ['a part of a video', partOfIt, { saveReason: 'incomplete', message: '视频返回范围不完整' }, 1],
     ['a connection that always breaks', serve(video, { cutAt: 10_000 }), { saveStage: 'read_body' }, 3],
     ['an empty reply', empty, { message: '成片文件为空，未确认保存' }, 3],
@@ -128,7 +128,12 @@ describe('a slow video', () => {
   afterEach(() => void vi.useRealTimers());
 
   it.each<[string, Answer[], Partial<VideoReadOptions>, range: RegExp]>([
-    ['is read in blocks, and a broken block again', [slow, serve(clip, { cutAt: 99 }), serve(clip)], {}, /^bytes=\d+-\d+$/],
+    [
+      'is read in blocks, and a broken block is read again',
+      [slow, serve(clip, { cutAt: 99 }), serve(clip)],
+      {},
+      /^bytes=\d+-\d+$/,
+    ],
     [
       'continues without the direct route',
       [serve(clip, { trickle: 4000, headers: { 'X-Davedu-Video-Delivery': 'direct' } }), serve(clip)],

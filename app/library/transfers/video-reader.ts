@@ -140,7 +140,7 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
     if (file.size !== total) throw incomplete('视频分段未完成');
   };
 
-  /** Checks whether the reply fits what is already there. False if the video has changed: the next attempt then starts again. */
+  /** Checks whether the reply fits what is already in the file. Returns false if the video has changed and must be read again. */
   const accept = async (reply: Response): Promise<boolean> => {
     const { headers } = reply;
     const range = contentRange(headers.get('content-range'));

@@ -31,7 +31,7 @@ function whiteSurface(width: number, height: number): CanvasRenderingContext2D {
   return surface;
 }
 
-/** The position of the code and the margin it needs. Null if it is already large or has an implausible shape. */
+/** Returns the code's position and the margin it needs, or null if the code is already large or has an implausible shape. */
 function cropBox({ location, version }: Decoded, source: { width: number; height: number }) {
   const corners = [location.topLeftCorner, location.topRightCorner, location.bottomRightCorner, location.bottomLeftCorner];
   const xs = corners.map(corner => corner.x);

@@ -1,6 +1,6 @@
 // Styles for the gateway's two templates. Its pages don't have our design tokens, so the values are repeated here.
 
-/** Important rules in a layer win over every rule of the page, also over its important ones. */
+/** Important rules in a layer win over every rule of the page, even over its important ones. */
 const overriding = (rules: string) => `@layer davedu { ${rules.replaceAll(';', ' !important;')} }`;
 
 const COMMON = `

@@ -10,7 +10,7 @@ export const ADAPTATION_LIMITS = { title: 80, script: 12000, summary: 2000, note
 
 type Field = keyof typeof ADAPTATION_LIMITS;
 
-/** The four fields, trimmed. The limits count before trimming. */
+/** Returns the four fields, trimmed. The length limits apply to the text before trimming. */
 export function validateAdaptation(value: unknown): Record<Field, string> {
   const read = (field: Field): string => {
     const text = objectOf(value)[field];

@@ -29,7 +29,7 @@ describe('identity', () => {
     expect(inputs).toEqual(before);
   });
 
-  it('can only raise a role, and never changes one that the user chose', () => {
+  it('lets a later result raise a role but not lower it, and never changes a role that the user chose', () => {
     const roleAfter = (first: Partial<AssetFacts>, role: AssetFacts['role']) =>
       consolidateAssets([
         { ...character('林雪'), ...first },
@@ -74,11 +74,11 @@ describe('chunks', () => {
     [withBreak(7000), [0, 6601, 16_201]],
     [withBreak(10_000), [0, 9601, 19_201]],
     [withBreak(4000), [0, 9600, 19_200]],
-  ])('ends a chunk after a line break beyond its middle (%#)', (text, starts) =>
+  ])('ends a chunk after a line break in its second half, otherwise at full length (%#)', (text, starts) =>
     expect(splitScript(text).map(chunk => chunk.start)).toEqual(starts),
   );
 
-  it('list each place of a quote once, even if it is in the overlap of two chunks', () => {
+  it('lists each place of a quote once, even if it is in the overlap of two chunks', () => {
     const text = '林雪来了\n雨\n林雪走了';
     const found = [{ kind: 'character', name: '林雪', evidence: ['林雪', '别处'] }] as const;
     const list = mergeAssets([], found, { start: 0, text }, text);

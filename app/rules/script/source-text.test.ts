@@ -19,7 +19,7 @@ test('a refusal says whether only the punctuation differs', () => {
   ]);
 });
 
-test('spans never end in half a character, and blank lines have none', () => {
+test('spans never cut a character in half, and blank lines get no span', () => {
   const spans = scriptSourceSpans(`  \n${'字'.repeat(239)}😀${'字'.repeat(250)}`);
   expect(spans.map(({ id, text, start }) => `${id} ${start} ${text.length}`)).toEqual([
     'S0001 3 239',

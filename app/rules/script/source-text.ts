@@ -52,7 +52,10 @@ export function scriptSourceSpans(source: string): SourceSpan[] {
   return spans;
 }
 
-/** A quotation may also name its span: "S0003：…". `spans` holds their texts by id. */
+/**
+ * Returns the quoted part of the source in its original form, or undefined if the source doesn't contain it. The quotation may
+ * begin with the id of its span: "S0003：…". `spans` holds the texts of the spans by id.
+ */
 export function originalAssetQuote(source: string, quote: string, spans?: ReadonlyMap<string, string>): string | undefined {
   const whole = resolveIn(source, quote);
   const [, id, cited] = /^(S\d{4,})\s*[:：]\s*(.+)$/s.exec(quote) ?? [];

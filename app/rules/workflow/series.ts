@@ -16,7 +16,7 @@ const LEAST_SHARE = 0.6;
 
 export interface EpisodeSeries {
   episodes: { id: string; name: string }[];
-  /** Empty for the project itself. */
+  /** The id of the chosen episode; empty for the project itself. */
   active: string;
   projectName?: string;
 }

@@ -13,7 +13,7 @@ export type FrameRole = 'first_frame' | 'last_frame';
 export interface VideoServiceModel {
   id: string;
   name: string;
-  /** "ready", "loading", "unavailable" or "incomplete"; absent when the cloud's catalog names none. */
+  /** "ready", "loading", "unavailable" or "incomplete"; absent if the cloud's catalog doesn't state it. */
   catalogStatus?: string;
   /** "live": missing values get no defaults, so a model without durations, ratios or variants can't be used. */
   capabilitiesSource?: string;

@@ -73,7 +73,7 @@ export function validateVideoSettings(
   return model;
 }
 
-/** The estimated price of one attempt; null when the catalog names none. */
+/** Returns the estimated price of one attempt, or null if the catalog has no price. */
 export function attemptPrice(settings: VideoRunSettings, models: readonly VideoServiceModel[]): number | null {
   const model = models.find(({ id }) => id === settings.model);
   const price = model?.variants.find(({ resolution }) => resolution === settings.resolution)?.price ?? Number.NaN;

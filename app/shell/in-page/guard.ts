@@ -5,9 +5,9 @@ import { type FromPage, type KeyAction, type PageSettings, PRIVATE_PATHS } from 
 
 declare global {
   var __desktop: (message: string) => void;
-  /** Set before the script. */
+  /** Set before this script runs. */
   var desktopSettings: PageSettings;
-  /** For the main process, which calls them in this world. */
+  /** The main process calls these functions in this isolated world. */
   var allowLeaving: (value: boolean) => void;
   var setZoom: (factor: number) => void;
   var setMinimised: (value: boolean) => void;
@@ -136,7 +136,7 @@ addEventListener('keydown', event => {
 // The browser's menu offers printing, casting and developer tools. A page can still show a menu of its own.
 addEventListener('contextmenu', event => event.preventDefault());
 
-// Outside a field, "select all" would paint the whole interface.
+// Outside a field, "select all" would highlight the whole interface.
 addEventListener('selectstart', event => event.target === document.body && event.preventDefault());
 
 // The "Download" button of a media player wouldn't work, because this program saves files itself.

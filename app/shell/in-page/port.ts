@@ -3,11 +3,11 @@ import { type FromPage, PRIVATE_PATHS, type SentAhead, type ToPage } from '../me
 import { isMain, tell } from './guard.ts';
 
 declare global {
-  /** For the main process, which calls it in this world. */
+  /** The main process calls this function in this isolated world. */
   var deliver: (message: ToPage) => void;
 }
 
-/** What the page world's bridges send for each call. */
+/** One call of a bridge, as the page's own world sends it. */
 export interface BridgeCall {
   id: number;
   channel: string;

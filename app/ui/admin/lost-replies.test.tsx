@@ -30,7 +30,7 @@ async function submit(): Promise<void> {
   await vi.waitFor(() => expect(document.querySelector('.status-line.fail')?.textContent).toBeTruthy());
 }
 
-test('a provider whose creation got no reply, or an empty one, is updated and not created twice', async () => {
+test('if the reply to a new provider is lost or empty, saving again updates the provider and creates no second one', async () => {
   admin.data.apis = [];
   const form = createProviderForm(admin, () => {});
   const draw = () => render(<form.View />, document.body);

@@ -70,7 +70,7 @@ test.each([
   ['/v1/videos/t/content', video(undefined, { 'Content-Length': '99' }), '下载长度不完整', 'resumes'],
   ['/v1/videos/t/content', video(brokenVideo()), '下载长度不完整', 'resumes'],
   ['/v1/videos/t/content', video(undefined, { 'Content-Length': '3000000000' }), '超出下载上限', 'resumes'],
-])('%s fails (%#), and the next run creates no second task', async (path, reply, message, then) => {
+])('if %s fails (%#), the next run creates no second task', async (path, reply, message, then) => {
   const { run, sent, file } = setUp({ [path]: [reply] });
   await expect(run()).rejects.toThrow(message);
   expect(existsSync(`${file}.mp4`)).toBe(false);

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 
 afterEach(() => void vi.unstubAllGlobals());
 
-test('each charge is listed once when new ones shift the list, and a link that arrives during a read is followed', async () => {
+test('each charge is listed only once when new ones shift the list, and a new address is followed during a read', async () => {
   let charges = ['c', 'b', 'a'];
   const asked: string[] = [];
   vi.stubGlobal('fetch', async (path: string) => {

@@ -15,7 +15,7 @@ export interface EditingHost {
   };
   /** Settles when the page has started. */
   readonly ready: Promise<unknown>;
-  /** The page was cleaned up and takes no more work. */
+  /** Returns true after the page was cleaned up. It then takes no more work. */
   ended(): boolean;
   locked(): boolean;
   render(): void;

@@ -21,7 +21,7 @@ import { READY, Session, type SessionOptions } from './session.ts';
 interface PageOptions extends SessionOptions {
   /** The gallery's list that scrolls. */
   grid: Element | null;
-  /** Inside the script studio. */
+  /** True inside the script studio. */
   embedded: boolean;
 }
 

@@ -31,7 +31,7 @@ test('a key gets only one job even if it is requested several times, and a faile
   expect(gallery.selectableImages()).toEqual([]);
 });
 
-test('two frames that show one script pay for a picture once, and for its retry once', async () => {
+test('two frames with the same script pay only once for a picture, and only once for its retry', async () => {
   const world = await startWorld();
   const frames = [await world.open({ embedded: true }), await world.open({ embedded: true })];
   world.cloud.arm('image.partial');

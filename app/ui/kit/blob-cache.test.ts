@@ -10,7 +10,7 @@ test('when there are too many values or bytes, the least recently used value is 
   expect([dropped, cache.get('oversized')]).toEqual([['b', 'a', 'c'], 'oversized']);
 });
 
-test('a load is shared, and one that ends after a clear is not kept', async () => {
+test('callers share a running load, and its result is not kept if the cache was cleared', async () => {
   const cache = new BlobCache<string>({ maxEntries: 2 });
   const old = cache.load('a', async () => 'old');
   expect(cache.load('a', async () => 'other')).toBe(old);

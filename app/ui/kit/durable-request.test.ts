@@ -63,7 +63,7 @@ test.each([
   ['a 503 whose code is final', refusal({ status: 503, code: 'not_configured' }), false],
   ['a 400', refusal({ status: 400 }), false],
   ['a stop by the user', new DOMException('stop', 'AbortError'), false],
-])('only an unknown outcome is read again: %s', (_, error, expected) => expect(recoverableStudioError(error)).toBe(expected));
+])('decides whether to read again after %s', (_, error, expected) => expect(recoverableStudioError(error)).toBe(expected));
 
 test('a lost answer is read again at growing intervals, and never posted again', async () => {
   const { calls, send } = setUp([...Array(15).fill(refusal({ status: 502 })), { shots: 1 }]);
@@ -142,7 +142,7 @@ describe('a request that the cloud does not know', () => {
   });
 
   test.each([
-    ['it has turned up', { shots: 1 }, true],
+    ['the cloud has found it by now', { shots: 1 }, true],
     ['the reading fails', new TypeError('offline'), true],
     ['the run was not started by that click', MISSING, false],
   ])('is not posted when %s', async (_, reply, resubmit) => {

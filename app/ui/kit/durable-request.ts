@@ -85,7 +85,7 @@ const SERVICE_CODES = ['invalid_input', 'not_configured', 'insufficient_credits'
 
 interface Ending {
   codes: readonly string[];
-  /** True for a refusal that ends the request whatever its code. */
+  /** Returns true for a refusal that ends the request, whatever its code is. */
   mark?: (error: Partial<StudioRequestError>) => boolean;
   /** Codes that end the request only when a later run reads them again. */
   whenReread?: readonly string[];

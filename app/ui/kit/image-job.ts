@@ -42,7 +42,7 @@ export interface ImageGenerationConfig {
 }
 
 export interface ImageJobRequest {
-  /** The same id sent again names the same job and never makes a second one. */
+  /** A second request with the same id is for the same job and never makes another one. */
   jobId: string;
   projectId?: string;
   prompt: string;
@@ -81,7 +81,7 @@ export interface ImageGenerationJob {
   billing?: ImageBilling;
   expiresAt?: number | string;
   deletedIndexes?: number[];
-  /** The account's balance after the job. */
+  /** The credits that the account has left after the job. */
   credits?: number;
 }
 
@@ -132,7 +132,7 @@ export interface JobFailure {
   /** The HTTP status; 0 when no reply came. */
   status: number;
   code?: string;
-  /** False: the reply says that nothing was started or paid. */
+  /** False if the reply says that nothing was started or paid. */
   videoSubmitted?: boolean;
   requestState?: string;
 }
@@ -160,9 +160,9 @@ interface ImageJobWatch {
   resend: 'never' | 'on-resume' | 'always';
   /** Asked after every wait. False ends the watch and drops what has just arrived. */
   wanted(): boolean;
-  /** What this throws counts as a failure of the request. */
+  /** If this throws, the request counts as failed. */
   onState(state: ImageGenerationJob): Promise<void> | void;
-  /** "query" asks again after a longer wait. What this throws ends the watch and reaches its caller. */
+  /** Returns "query" to ask again after a longer wait. An error thrown here ends the watch and reaches its caller. */
   onFailure(failure: JobFailure): Promise<'query' | 'stop'> | 'query' | 'stop';
   /** Start value for the growing waits after failures, until the first answer has come. */
   firstWaitMs?: number;

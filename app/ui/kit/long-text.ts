@@ -28,7 +28,7 @@ function* jsonPieces(frame: string[], texts: string[]): Generator<string> {
 function streamOf(pieces: Generator<string>): ReadableStream<Uint8Array> {
   const encoder = new TextEncoder();
   const pull = async (sink: ReadableStreamDefaultController<Uint8Array>) => {
-    // Let other work run first. A reader that asks without a pause would otherwise get all pieces at once.
+    // Let other work run between the pieces. Otherwise a fast reader would take all pieces in one turn and freeze the page.
     await nextTurn();
     const { done, value } = pieces.next();
     if (done) sink.close();
@@ -40,7 +40,7 @@ function streamOf(pieces: Generator<string>): ReadableStream<Uint8Array> {
 /** The body of a request. A long text becomes a stream. */
 export const textBody = (text: string): string | ReadableStream<Uint8Array> => (isLong(text) ? streamOf(piecesOf(text)) : text);
 
-/** The same text as `JSON.stringify` gives. */
+/** Returns the value as JSON for the body of a request. A long text becomes a stream. */
 export function jsonBody(value: unknown): string | ReadableStream<Uint8Array> {
   const texts: string[] = [];
   const place = crypto.randomUUID();
@@ -52,5 +52,5 @@ export function jsonBody(value: unknown): string | ReadableStream<Uint8Array> {
   return texts.length ? streamOf(jsonPieces(frame.split(`"${place}"`), texts)) : textBody(frame);
 }
 
-/** The same text as a file. Copying or sending the file doesn't block the page. */
+/** Returns the value as a JSON file. Copying or sending the file doesn't block the page. */
 export const jsonFile = (value: unknown): Promise<Blob> => new Response(jsonBody(value)).blob();

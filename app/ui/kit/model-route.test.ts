@@ -36,7 +36,7 @@ test('when two windows change the model at the same time, the second one writes 
   expect(writes).toEqual([['/api/script-assets/settings?purpose=reasoning', { modelId: 'b' }]]);
 });
 
-test("a project's own route is listed and saved as a route, and its backup keeps the stored key", async () => {
+test("a new model for a project's own route is saved in that route, and the backup keeps its stored key", async () => {
   const { routes, writes } = service(OWN);
   const reading = await routes.read(PLACE);
   await routes.list(reading);

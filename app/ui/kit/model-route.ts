@@ -71,7 +71,7 @@ export const sameReading = (a: RouteReading, b: RouteReading): boolean => JSON.s
 interface ModelSwitch {
   /** Name of the lock between windows. */
   lock: string;
-  /** What the user saw when choosing. */
+  /** The settings that the user saw when choosing. */
   expected: RouteReading;
   /** Runs first inside the lock. Throws when the user's choice no longer applies. */
   check?(): void;

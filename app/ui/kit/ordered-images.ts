@@ -12,7 +12,7 @@ export interface OrderedImage extends ImageToCopy {
 
 const store = database<{ images: OrderedImage }>(databases.orderedImages, { durable: true });
 
-/** Wait for this before you send the order. */
+/** Notes images that are about to be ordered. Wait for this before you send the order. */
 export async function noteOrderedImages(images: readonly ImageToCopy[]): Promise<void> {
   const orderedAt = Date.now();
   const owed = localMode() ? images.filter(({ projectId }) => projectId) : [];
@@ -39,7 +39,7 @@ export async function orderImages(images: readonly ImageToCopy[], send: () => Pr
 export const orderedImages = (owner: string): Promise<OrderedImage[]> =>
   store.run(['images'], 'readonly', tx => tx.all('images', IDBKeyRange.bound([owner], [owner, []])));
 
-/** For images that were saved, failed, deleted or never sent. If this fails, the workspace's next check forgets them. */
+/** Removes the notes of images that were saved, failed, deleted or never sent. If this fails, the workspace does it later. */
 export async function forgetOrderedImages(images: readonly Pick<ImageToCopy, 'owner' | 'id'>[]): Promise<void> {
   const forget = images.map(({ owner, id }) => [owner, id]);
   await store.run(['images'], 'readwrite', tx => Promise.all(forget.map(key => tx.delete('images', key)))).catch(() => {});

@@ -51,7 +51,7 @@ export async function docxText(file: Uint8Array | ArrayBuffer): Promise<string> 
   } catch {
     throw new Failure('DOCX 正文无法解析');
   }
-  // Entities could expand without bound.
+  // Entities could expand to a text of unlimited size.
   if (/<!(?:DOCTYPE|ENTITY)/i.test(xml)) throw new Failure('DOCX 正文包含不支持的结构');
   const parsed = new DOMParser().parseFromString(xml, 'application/xml');
   if (parsed.querySelector('parsererror')) throw new Failure('DOCX 正文无法解析');

@@ -9,7 +9,7 @@ const NONE = '—';
 export const timeOf = (value: unknown): number =>
   value && (typeof value === 'string' || typeof value === 'number') ? new Date(value).getTime() : Number.NaN;
 
-/** A formatter is costly to make, and a table writes hundreds of times. */
+/** Returns a function that formats times. It keeps its formatter, because creating one for each time in a table would be slow. */
 function timeFormatter(options: Intl.DateTimeFormatOptions): (value: unknown, missing?: string) => string {
   let format: Intl.DateTimeFormat | undefined;
   return (value, missing = NONE) => {

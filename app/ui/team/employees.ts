@@ -17,7 +17,7 @@ interface EmployeeChanges {
 }
 
 export class Employees {
-  /** Null until it is read. */
+  /** The team's employees, or null if they haven't been read yet. */
   list: TeamEmployee[] | null = null;
   pending: TeamCreditOperation | null = null;
   busy = false;

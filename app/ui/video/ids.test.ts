@@ -10,7 +10,7 @@ afterEach(() => {
   localStorage.clear();
 });
 
-test('requests go to the chosen server, and to the first one when the chosen is gone', () => {
+test('requests go to the chosen server, or to the first one if the chosen server is no longer listed', () => {
   vi.stubGlobal('ROZUDOVU_SERVER_LIST', [
     { url: ' https://one.example / ' },
     { name: '备用', url: 'https://two.example' },

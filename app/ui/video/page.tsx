@@ -21,7 +21,7 @@ import { AnnouncementButton, AnnouncementDialog } from './services/announcement.
 import { ContactDialog } from './services/contact.tsx';
 import { HomeView, ServicesView } from './services/entries.tsx';
 
-/** Balance and account are shown over the right end of each view's first line. */
+/** Credits and account are shown over the right end of each view's first line. */
 function AccountBar(): VNode {
   return (
     <header class="account-bar">

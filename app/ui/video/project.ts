@@ -1,4 +1,4 @@
-// The project that is open; with projects off, none is.
+// The project that is open. If projects are switched off, there is none.
 import { Failure } from '../../rules/failure.ts';
 
 export const projectWorkspaceEnabled = (): boolean => window.DaveduProjects?.enabled === true;

@@ -25,9 +25,9 @@ const isView = (name: string): name is View => Object.hasOwn(VIEWS, name);
 
 /** A view that draws itself. */
 export interface ViewFeature {
-  /** `entered`: another view was on show before. */
+  /** `entered` is true if another view was shown before. */
   show(entered: boolean): void;
-  /** Something about the account has changed. `isAnother`: another account is signed in now. */
+  /** Called when something about the account has changed. `isAnother` is true if another account is signed in now. */
   syncAccount(isAnother: boolean): void;
 }
 

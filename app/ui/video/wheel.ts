@@ -2,7 +2,7 @@ const boosted = new WeakSet<Element>();
 const handledWheels = new WeakSet<Event>();
 const LINE_PX = 16;
 
-/** Long lists and prompts move further with each step of the wheel; at the edge the page around them takes over. */
+/** Makes an element scroll further with each step of the wheel. At the element's end, the page around it scrolls instead. */
 export function bindWheelBoost(element: Element | null | undefined, factor = 1.6): void {
   if (!element || boosted.has(element)) return;
   boosted.add(element);

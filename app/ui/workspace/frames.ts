@@ -10,7 +10,7 @@ export interface WorkspaceView {
   /** Path, query and fragment of the page, as far as the host knows. */
   url: string;
   ready: boolean;
-  /** The page hasn't answered within the time limit. If it answers later, it still becomes ready. */
+  /** True if the page hasn't answered within the time limit. If it answers later, it still becomes ready. */
   failed: boolean;
   title: string;
   timer: number;

@@ -29,7 +29,7 @@ beforeEach(() => {
   navigate('/billing');
 });
 
-test('before an account is known, addresses are taken as they are', () => {
+test('before the account is known, an address is opened without adding a project', () => {
   expect(shown()?.dataset.workspace).toBe('billing');
   expect(navigate('/chat?project=a.b')).toBe(false);
   expect(navigate('https://elsewhere.example/chat')).toBe(false);
@@ -39,7 +39,7 @@ test('before an account is known, addresses are taken as they are', () => {
 });
 
 test.each([
-  // asked for, current project, shown
+  // requested address, current project, opened address
   ['/chat', '', '/#projects'],
   ['/chat', 'p1', '/chat?project=p1'],
   ['/chat?legacy=1', 'p1', '/chat?legacy=1'],

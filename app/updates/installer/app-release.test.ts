@@ -73,7 +73,7 @@ describe('addresses', () => {
     [`${bucket()}/installer-budget${path}.exe?q-signature=a`, false],
     [`${bucket('ap-tokyo')}/installer-budget${path}?q-signature=a`, false],
     [`${bucket()}.elsewhere.test/installer-budget${path}?q-signature=a`, false],
-  ])('follows a redirect to %s: %s', (location, allowed) => {
+  ])('decides whether a redirect to %s is allowed: %s', (location, allowed) => {
     const follow = () => redirectUrl(location, new URL(release.downloadUrl));
     if (allowed) expect(follow().href).toBe(location);
     else expect(follow).toThrow('更新下载跳转不受信任');

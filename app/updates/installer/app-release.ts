@@ -15,7 +15,7 @@ import {
 import { verifySigned } from '../signature.ts';
 import { updateError } from './update-error.ts';
 
-/** A release whose installer is named by hash and size. */
+/** A release that contains the hash and the size of its installer. */
 export type InstallerRelease = AppRelease & Required<Pick<AppRelease, 'sha256' | 'bytes'>>;
 /** A release whose signature has been checked. Only `verifyAppSignature` returns this type. */
 export type VerifiedRelease = InstallerRelease & Required<Pick<AppRelease, 'signature'>>;
@@ -62,7 +62,7 @@ export function verifyAppSignature(value: unknown, publicKey: string): VerifiedR
   return { ...release, signature };
 }
 
-/** Returns the installer's address. Throws unless it is one of the usual places of exactly this installer, even if signed. */
+/** Returns the installer's address. Throws if it isn't one of this installer's official addresses, even if it is signed. */
 export function packageUrl(release: InstallerRelease, origin: string): URL {
   const path = packagePath(release);
   const places = [origin, DOWNLOAD_SITE, DOWNLOAD_CDN].map(place => place + path);

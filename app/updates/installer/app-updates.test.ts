@@ -22,7 +22,7 @@ async function ready(options = {}) {
   return updates;
 }
 
-it('keeps what it has accepted for the next starts, and the installer of the running version for deltas', async () => {
+it('remembers the accepted release after a restart, and keeps the running version’s installer for deltas', async () => {
   await ready();
   const later = server.service();
   expect(await later.init()).toMatchObject({ status: 'ready', release: { version: '1.3.0' }, downloadedBytes: 100 });
@@ -84,12 +84,12 @@ it.each<[object, string]>([
   [{ ok: true, revision: -1 }, '更新信息格式无效'],
   [{ ok: true, revision: 1, notes: 'x'.repeat(131_072) }, '更新信息格式无效'],
   [{ ok: true, revision: 1, app: {} }, '更新信息格式无效，已保留已验证版本'],
-])('accepts no feed like %j', async (feed, error) => {
+])('refuses the feed %j', async (feed, error) => {
   server.feed = feed as never;
   expect(await finish(server.service().check())).toMatchObject({ status: 'failed', error, release: null });
 });
 
-it('reads the older form of the feed, and says where another system finds its installer', async () => {
+it('reads the older form of the feed, and offers other systems a download with the browser', async () => {
   server.feed = { ok: true, revision: 1, app: release };
   const updates = server.service({ system: { platform: 'darwin', arch: 'arm64' } });
   expect(await finish(updates.check())).toMatchObject({

@@ -41,7 +41,7 @@ export interface AppUpdateInfo extends TransferProgress {
   error: string;
   /** Says that an earlier installation failed. Empty if none did. */
   installError: string;
-  /** A newer version that can be fetched with the browser, whether or not it is accepted here. */
+  /** Where the browser can download a newer version. Set even if this program can't accept that version. */
   manualDownloadUrl: string;
   manualVersion: string;
   development: boolean;

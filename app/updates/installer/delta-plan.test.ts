@@ -19,7 +19,7 @@ it.each<[string, DeltaOperation[], string]>([
   ['an unknown operation', [{ ...copy(0, 1000), kind: 'run' as 'copy' }], '差分区段无效'],
   ['a copy from beyond the old installer', [copy(1, 1000)], '差分来源越界'],
   ['a download of other bytes', [copy(0, 500), fetched(499, 500)], '差分下载区段不连续'],
-])('judges a plan with %s', (_name, operations, message) => {
+])('accepts or refuses a plan with %s', (_name, operations, message) => {
   const { plan, delta } = deltaOf(base, release, operations);
   const judge = () => validatePlan(plan, delta, release);
   if (message) expect(judge).toThrow(message);

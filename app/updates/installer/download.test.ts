@@ -22,7 +22,7 @@ const ranged =
     new Response(part(10), { status: 206, headers: { 'Content-Range': range } });
 
 interface Case {
-  /** What an earlier try left. */
+  /** The partial file that an earlier try left. */
   part?: Uint8Array;
   faults?: Fault[];
   /** Ranges that were asked for. */
@@ -72,7 +72,7 @@ it.each<[string, Case]>([
     { faults: [() => new Response(randomBytes(1001))], asked: ['whole'], error: '更新文件大小超出预期' },
   ],
   [
-    'never installs other bytes',
+    'refuses a file with other bytes',
     { faults: [() => new Response(randomBytes(1000))], asked: ['whole'], error: '更新文件校验失败，已停止安装' },
   ],
   [
@@ -140,7 +140,7 @@ it('keeps an installer when the disk has no room to start it, and does not block
   expect(server.asked).toEqual([]);
 });
 
-it('waits for the program’s own transfers, and keeps to its rate', async () => {
+it('waits for the program’s own transfers, and respects the speed limit', async () => {
   server.publish(release, installer);
   let busy = true;
   const updates = server.service({ isBusy: () => busy, maxRate: 100, idleMs: 3000 });

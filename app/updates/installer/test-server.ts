@@ -29,7 +29,7 @@ export function releaseServer() {
     folder: '',
     feed: { ok: true, revision: 1 } as Record<string, unknown>,
     files: new Map<string, Uint8Array>(),
-    /** Each is used once, for the next request of a file. */
+    /** Answers that replace the server's. Each is used for one request of a file. */
     faults: [] as Fault[],
     /** Paths and ranges of the files that were asked for. */
     asked: [] as string[],

@@ -19,7 +19,7 @@ export type UpdateStatus = 'idle' | 'disabled' | 'checking' | 'downloading' | 'v
 export interface TransferProgress {
   status: UpdateStatus;
   downloadMethod: 'full' | 'delta';
-  /** Bytes of the new installer that are there, from any source. */
+  /** Bytes of the new installer that are already on this computer, from any source. */
   downloadedBytes: number;
   /** What a delta takes from the network, and what it copies from the last installer. All 0 for a full download. */
   transferredBytes: number;

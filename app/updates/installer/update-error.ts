@@ -16,7 +16,7 @@ export const updateError = (message: string, { reset = false } = {}) => new Upda
 
 const DISK_FULL = 'ENOSPC';
 export const diskFullError = () => new UpdateFailure('磁盘空间不足，请清理空间后重试', false, DISK_FULL);
-/** True for our own error and for that of the file system. */
+/** Returns true if the disk is full, whether this program or the file system reported it. */
 export const isDiskFull = (error: unknown): boolean => (error as NodeJS.ErrnoException).code === DISK_FULL;
 
 /** Replaces errors of the file system when an installer can't be started: their texts are English and name the user's folders. */

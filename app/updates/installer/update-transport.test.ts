@@ -12,7 +12,7 @@ it('returns a redirect without reading its body', async () => {
   expect([reply.status, reply.headers.get('location'), reply.body, left]).toEqual([302, 'https://cloud.test/b.exe', null, true]);
 });
 
-it('reads only as fast as its reader, and tells a broken connection from a cancelled one', async () => {
+it('reads only as fast as its reader, and distinguishes a broken connection from a cancelled request', async () => {
   let pieces = 0;
   const broken = () =>
     new ReadableStream<Uint8Array>({

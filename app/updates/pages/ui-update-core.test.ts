@@ -19,7 +19,7 @@ function manifest(more: PageBundleManifest['files'] = {}): PageBundleManifest {
 }
 const numbered = (count: number) => entries(Array.from({ length: count }, (_, n) => `n${n}.js`));
 
-it('takes names that mean the same file on every system', () => {
+it('accepts only file names that mean the same file on every system', () => {
   const good = `a..b.css console.txt chunks/x-1.js api.mjs media/core.0.bin chat-vendor/cmaps/Adobe-GB1-0.bcmap
     chat-vendor/standard_fonts/F.pfb chat-vendor/LICENSE chat-vendor/wasm/LICENSE_QCMS ${'a'.repeat(177)}.js`;
   const bad = `LOGO.PNG a./b.css ./a.css ../a.css a//b.css /a.css a/ nul.css docs/Aux.json com1.x.js a\\b.css a:b.css .a.css a.exe
@@ -37,7 +37,7 @@ it.each<[string, unknown, string | null]>([
   ['1501 files', manifest(numbered(1497)), wrongNumber],
   ['no file', { ...manifest(), files: {} }, wrongNumber],
   ['the largest total', manifest({ ...fullFiles, 'g.js': entry(rest) }), null],
-  ['one byte more', manifest({ ...fullFiles, 'g.js': entry(rest + 1) }), tooLarge],
+  ['one byte more than the largest total', manifest({ ...fullFiles, 'g.js': entry(rest + 1) }), tooLarge],
   ['a file that is too large', manifest({ 'g.js': entry(MAX_FILE + 1) }), '页面更新文件无效：g.js'],
   ['two names for one file', manifest(entries(['A.css', 'a.css'])), '页面更新文件无效：a.css'],
   ['a path out of the folder', manifest(entries(['../main.js'])), '页面更新文件无效：../main.js'],

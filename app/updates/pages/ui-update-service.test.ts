@@ -27,7 +27,7 @@ afterEach(() => {
 
 type Gate = (operation: string) => unknown;
 
-/** A start of the program, with a page that answers as `gate` says. */
+/** Starts the program with a page whose answers come from `gate`. */
 async function start(gate: Gate = () => true) {
   const signals = new Signals<WindowEvents>();
   const loaded: string[] = [];
@@ -58,7 +58,7 @@ async function start(gate: Gate = () => true) {
   return {
     pages,
     signals,
-    /** What was loaded after the root had changed. */
+    /** The pages that were loaded after the root had changed. */
     loaded,
     async seconds(count: number) {
       for (let n = 0; n < count; n++) await vi.advanceTimersByTimeAsync(1000);
@@ -96,7 +96,7 @@ it.each<[string, Gate]>([
   ['never get ready', () => false],
   ['hang', () => new Promise(() => {})],
   ['have no gate', () => Promise.reject(new Error('navigating'))],
-])('goes back after a minute from pages that %s', async (_what, gate) => {
+])('restores the old pages after a minute if the new pages %s', async (_what, gate) => {
   const app = await startWithNewPages(gate);
   await app.seconds(60);
   expect(app.pages.info().status).toBe('activating');
@@ -104,7 +104,7 @@ it.each<[string, Gate]>([
   expect(await app.decided()).toEqual(late);
 });
 
-it('goes back at once from pages with an uncaught error, unless the error came from the previous document', async () => {
+it('restores the old pages immediately after an uncaught error, unless the previous document caused it', async () => {
   const app = await startWithNewPages();
   app.signals.emit('script-error');
   app.signals.emit('navigated');
@@ -115,7 +115,7 @@ it('goes back at once from pages with an uncaught error, unless the error came f
   expect(await app.decided()).toEqual(broken);
 });
 
-it('goes back once, however often the page process ends, and says when pages can be loaded again', async () => {
+it('restores the old pages only once, even if the page process ends several times', async () => {
   const app = await startWithNewPages();
   for (let n = 0; n < 3; n++) app.signals.emit('gone', { reason: 'crashed', exitCode: 1 });
   await app.pages.settled();

@@ -12,7 +12,7 @@ export type SignedManifest = PageBundleManifest & Required<Pick<PageBundleManife
 export const signingBytes = ({ id, runtime }: Pick<PageBundleManifest, 'id' | 'runtime'>, issuedAt: number): Buffer =>
   Buffer.from(JSON.stringify({ context: SIGNING_CONTEXTS.pages, id, runtime, issuedAt }));
 
-/** Pass a validated manifest only. Otherwise its identifier may not belong to its files. */
+/** Pass a validated manifest only. Otherwise its identifier could be that of other files. */
 export function verifyUiSignature(manifest: PageBundleManifest, publicKey: string = PUBLIC_KEY): SignedManifest {
   const genuine = verifySigned(manifest.signature, publicKey, issuedAt => signingBytes(manifest, issuedAt));
   if (!genuine) throw new Failure('页面更新发布签名无效，请使用官方完整安装包');

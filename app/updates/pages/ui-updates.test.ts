@@ -17,7 +17,7 @@ const directory = () => join(world.folder, 'page-updates');
 const stored = () => JSON.parse(readFileSync(join(directory(), 'state.json'), 'utf8'));
 const shown = (updates: UiUpdates) => readFileSync(join(updates.root, 'index.html'), 'utf8');
 
-/** A start of the program. */
+/** Simulates a start of the program. */
 async function start(build = runtime) {
   const { bundledRoot, verificationKey, cloud } = world;
   const options = { directory: directory(), bundledRoot, verificationKey, origin: ORIGIN, fetcher: cloud.fetch };
@@ -39,7 +39,7 @@ async function used(bundle: Bundle, proved = true) {
   return updates;
 }
 
-it('fetches what changed, shows it from the next start on, and keeps what may still be needed', async () => {
+it('fetches only changed files, shows them from the next start on, and keeps the last two bundles', async () => {
   const [first, second, third] = [20, 30, 40].map(at => world.bundle({ 'index.html': `pages of ${at}` }, at));
   const updates = await start();
   expect(stored()).toEqual({ active: null, previous: null, pending: null, attempt: null, blocked: [], highestSignedAt: 10 });
@@ -86,7 +86,7 @@ describe('keeps everything as it was when the cloud gives', () => {
   });
 });
 
-it('asks once for two checks, and fetches neither pages of another build nor pages that it has', async () => {
+it('sends one request for two checks, and fetches no pages that it has or that are for another build', async () => {
   const updates = await start();
   world.cloud.published = world.bundle({}, 10);
   const answers = await Promise.all([updates.check(), updates.check()]);
@@ -95,7 +95,7 @@ it('asks once for two checks, and fetches neither pages of another build nor pag
   expect(await updates.check()).toMatchObject({ status: 'incompatible', pending: null });
 });
 
-it('goes back from pages whose trial was not finished, and never fetches them again', async () => {
+it('restores the old pages if a trial was not finished, and never fetches the failed pages again', async () => {
   const [good, bad] = [20, 30].map(at => world.bundle({ 'index.html': `pages of ${at}` }, at));
   await used(good!);
   expect(shown(await used(bad!, false))).toBe('pages of 30');
@@ -121,7 +121,7 @@ it('never shows damaged pages again, and goes back to the previous ones', async 
   expect(stored()).toMatchObject({ active: null, blocked: [second, first], highestSignedAt: 40 });
 });
 
-it('ignores a damaged state as a whole', async () => {
+it('ignores the whole state if any part of it is damaged', async () => {
   const { root } = await used(world.bundle({ 'index.html': 'new' }, 20));
   for (const text of [JSON.stringify({ ...stored(), previous: '../..' }), '{"active":', '\0\0']) {
     writeFileSync(join(directory(), 'state.json'), text);

@@ -30,7 +30,7 @@ export type UiUpdateStatus =
   | 'failed';
 
 interface State {
-  /** The bundle in use, and the one that comes back if it fails. Null stands for the installed pages. */
+  /** The bundle in use, and the one that comes back if it fails. Null means the installed pages. */
   active: string | null;
   previous: string | null;
   pending: string | null;
@@ -119,7 +119,7 @@ export class UiUpdates {
     return join(this.directory, 'snapshots', id);
   }
 
-  /** The new state counts only once it is on the disk. */
+  /** Saves the state. `this.state` changes only after the write has succeeded. */
   async save(next: State = this.state): Promise<void> {
     await writeRecord(join(this.directory, 'state.json'), next, { verify: false, indent: 0 });
     this.state = next;
@@ -294,7 +294,7 @@ export class UiUpdates {
   }
 
   async #fetchBundle(manifest: SignedManifest): Promise<void> {
-    // A program that was killed has left its folder behind.
+    // If the program was killed during a download, its folder is still there.
     await removeFolders(this.directory, name => name.startsWith('staging-'));
     const staging = join(this.directory, `staging-${randomUUID()}`);
     try {

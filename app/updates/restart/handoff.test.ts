@@ -93,7 +93,7 @@ it.each([
   disk.fault = null;
 });
 
-it('refuses what it could not install', async () => {
+it('refuses an unsupported system and invalid paths', async () => {
   await expect(handOver({ system: { platform: 'linux', arch: 'x64' } })).rejects.toThrow('当前平台暂不支持自动安装');
   await expect(handOver({ file: at('install-update.cjs') })).rejects.toThrow('更新安装路径无效');
   await expect(handOver({ executable: at('install-update.cjs') })).rejects.toThrow('更新安装路径无效');

@@ -73,7 +73,7 @@ async function install({ job, meanwhile, system }: Course) {
 const commit = (base: string) => writeFile(`${base}.commit`, TOKEN);
 const failed = expect.objectContaining({ status: 'failed', version: '2.0.0' });
 
-it('installs what the program allowed as its last act, and starts the new version', async () => {
+it('installs the update that the program allowed before its end, and starts the new version', async () => {
   const result = { status: 'installed', version: '2.0.0' };
   expect(await install({ meanwhile: commit })).toEqual({ code: 0, calls: ['install', 'start'], result });
 });

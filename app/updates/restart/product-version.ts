@@ -43,7 +43,7 @@ export async function readProductVersion(path: string): Promise<string> {
     };
     const root = placeOf(resources);
 
-    /** The place that a directory gives for `id`, or for its first entry. */
+    /** Returns what a directory's entry for `id` points to. Without `id`, uses the first entry. */
     const entryOf = async (offset: number, id?: number): Promise<number | undefined> => {
       const counts = await read(file, root + offset + 12, 4);
       const entries = await read(file, root + offset + 16, (counts.readUInt16LE(0) + counts.readUInt16LE(2)) * 8);

@@ -15,7 +15,7 @@ interface RestartActionOptions {
   survivedMs?: number;
 }
 
-/** Ends the program for an update. Never returns when all goes well; any failure leaves the program as usable as before. */
+/** Ends the program for an update. If all goes well, the call never returns. After a failure, the program works as before. */
 export function createRestartAction(options: RestartActionOptions): (order: RestartOrder) => Promise<void> {
   const { app, leaving, getWindow, gate } = options;
   return async function restart(order) {
@@ -27,7 +27,7 @@ export function createRestartAction(options: RestartActionOptions): (order: Rest
       if (handoff) await handoff.commit();
       else withdraw = app.relaunch();
       leaving.exiting = true;
-      // The time limit begins only after this: what the program still writes before its end may take longer.
+      // Start the time limit only after this, because the program's last writes can take longer.
       await app.quit();
       await pause(options.survivedMs ?? 1500);
       const window = getWindow();

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { createUpdateRestart, type UpdateRestartOptions } from './restart-gate.ts';
 
-/** Everything that writes files, with a page that agrees to everything. */
+/** A restart gate with stand-ins for all parts that write files, and with a page that agrees to everything. */
 function setUp(changes: Partial<UpdateRestartOptions> = {}) {
   const calls: string[] = [];
   const hooks = (name: string) => ({

@@ -39,7 +39,7 @@ export type Monitor = typeof NEW_MONITOR & {
   raw?: number;
   checkedAt?: number;
   successAt?: number;
-  /** The problem that the operators were last told of. */
+  /** The last problem that was reported to the operators. */
   reported?: string;
 };
 

@@ -91,7 +91,7 @@ export const providerRoutes = (cloud: Cloud): Route[] => {
     return {};
   }
 
-  /** A provider has channels if the path of its model list names one. */
+  /** A provider has channels if the path of its model list has a `channel` parameter. */
   function discover(call: Call): Json {
     const provider = providerIn(cloud, call);
     const path = provider.providerOptions.models_path;

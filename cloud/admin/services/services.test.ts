@@ -22,7 +22,7 @@ test('every path refuses an ordinary user', async () => {
     expect([path, (await demo.send(method, path.replace(/\{\w+\}/g, '1'))).status]).toEqual([path, 403]);
 });
 
-test('a model is on sale only while it and its provider are enabled; a switch in an outdated form is refused', async () => {
+test('a model is on sale only while it and its provider are enabled, and an outdated form cannot change that', async () => {
   await put('apis/1', { enabled: false });
   expect(await onSale()).not.toContain('yunjing-2-pro');
   await put('apis/1', { enabled: true });

@@ -72,10 +72,10 @@ test.each([
   expect([names('visible'), names('speaking')]).toEqual([visible, speaking]);
 });
 
-test.each(['没有林晚，', '“', '林晚没有出现'])('reads a line of 40,000 characters of %j quickly', part => {
+test.each(['没有林晚，', '“', '林晚没有出现'])('quickly reads a line that repeats %j up to 40,000 characters', part => {
   const began = performance.now();
   shotPresence({ id: 's', prompt: part.repeat(40_000 / part.length) }, [lin]);
-  // It takes about 30 ms. It would take seconds if the time grew with the square of the length.
+  // Reading the line takes about 30 ms. It would take seconds if the time grew with the square of the length.
   expect(performance.now() - began).toBeLessThan(1000);
 });
 
@@ -90,7 +90,7 @@ test('removes a name from the lines that declare assets, and changes no other li
   );
 });
 
-test('a character who is only mentioned loses every binding, and one who speaks gets their only voice', () => {
+test('a character who is only mentioned loses every binding, and a speaker with only one voice gets it', () => {
   const prompt = '主体：林晚、周衡\n\n林晚：“周衡走了。”';
   const shot: ContinuityShot = {
     id: 's',

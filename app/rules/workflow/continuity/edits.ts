@@ -95,7 +95,7 @@ export function versionBinding(group: AssetIdentity, versionId: string): AssetVe
   };
 }
 
-/** The version replaces everything else that shows this asset in the shot. */
+/** Uses this version in the shot. It replaces everything else that shows the same asset there. */
 export function applyVersionToShot(shot: ContinuityShot, group: AssetIdentity, versionId: string): void {
   const binding = versionBinding(group, versionId);
   shot.assetVersions ??= {};

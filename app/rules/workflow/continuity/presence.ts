@@ -30,7 +30,7 @@ export interface PresenceState extends NamedAsset {
 
 export interface Presence {
   states: Map<string, PresenceState>;
-  /** The text holds more than declarations and metadata. */
+  /** True if the text contains more than declarations and metadata. */
   body: boolean;
 }
 

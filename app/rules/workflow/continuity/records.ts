@@ -91,7 +91,7 @@ export interface ContinuityShot {
   characterLooks?: Selections;
   sceneAreas?: Selections;
   characterVoices?: Selections;
-  /** Those of `characterVoices` that the user didn't choose. */
+  /** The entries of `characterVoices` that the user didn't choose. */
   autoCharacterVoices?: Selections;
   disabledAutoVoices?: string[];
   speakingCharacters?: NamedAsset[];

@@ -26,7 +26,7 @@ export interface LinkedAsset extends NamedAsset {
   issue: string;
   candidates?: Picture[];
   chosen?: Picture;
-  /** The user wants it described, not shown. */
+  /** True if the user wants the asset described in words, without a picture. */
   textOnly?: boolean;
   look?: CharacterLook;
   lookSelected?: true;

@@ -26,7 +26,7 @@ export interface ImageGenerationSettings {
   responseFormat?: string;
   qualityMode?: string;
   enabled?: boolean;
-  /** Enabled and complete. */
+  /** True if the service is enabled and its settings are complete. */
   configured?: boolean;
   resolutionSettings?: Partial<Record<TierKey, ImageResolutionTier>>;
   /** The enabled tiers only. */

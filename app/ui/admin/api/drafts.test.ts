@@ -72,7 +72,7 @@ describe('the model form', () => {
     expect(modelBody(modelDraftOf({ ...MODEL, callConfig }, providers), context)).toEqual({ ...MODEL, callConfig });
   });
 
-  test('a typed upstream model survives a change of provider, the defaults do not', () => {
+  test('after a change of provider, a typed upstream model stays, but the old defaults are gone', () => {
     const draft = modelDraftOf(MODEL, providers);
     draft.call.upstream_model = 'typed';
     draft.apiConfigId = '2';
@@ -142,7 +142,7 @@ describe('the provider form', () => {
     [{ base_url: WANZHOU_BASE_URL, wanzhouActivation: 'ab...' }, '晚舟卡密'],
   ])('refuses %j', (change, text) => expect(() => edited(change)).toThrow(text));
 
-  test('needs no new key for the same origin or without authentication, and adds an activation code to the fixed values', () => {
+  test('needs the key again only for another origin, and adds an activation code to the fixed values', () => {
     expect(edited({ base_url: 'https://one.example/v2' }).apiKey).toBe('');
     expect(edited({ base_url: 'https://two.example', auth_type: 'none' }).apiKey).toBe('');
     const { providerOptions } = edited({ base_url: WANZHOU_BASE_URL, api_key: 'new', wanzhouActivation: ' card ' });

@@ -20,7 +20,7 @@ export class BalanceMonitor {
   message: Message | null = null;
   checking = false;
   checkFailed = false;
-  /** Operations that run in dialogs. */
+  /** The number of operations that run in dialogs. */
   operations = 0;
 
   private reading: Promise<void> | null = null;
@@ -28,7 +28,7 @@ export class BalanceMonitor {
   private session = new AbortController();
   private readonly drawers = new Set<() => void>();
 
-  /** Aborts when the page is cleared: dialogs close, and replies that are still on their way are dropped. */
+  /** Aborts when the page is cleared. Dialogs then close, and later replies are ignored. */
   get signal(): AbortSignal {
     return this.session.signal;
   }

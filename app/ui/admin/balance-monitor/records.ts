@@ -39,7 +39,7 @@ export interface BalanceMonitorEntry {
   threshold: number;
   enabled: boolean;
   allowHttp?: boolean;
-  /** A credential is stored. */
+  /** True if a credential is stored. */
   configured: boolean;
   revision: unknown;
   status: string;
@@ -52,7 +52,7 @@ export interface BalanceMonitorEntry {
 
 export interface BalanceNotificationSettings {
   enabled: boolean;
-  /** A token is stored. */
+  /** True if a token is stored. */
   configured: boolean;
   /** Seconds until a problem that lasts is reported again. */
   cooldown: number;

@@ -7,7 +7,10 @@ export type Change = 'recharge' | 'add' | 'deduct' | 'set';
 const MAX_AMOUNT = 1_000_000;
 const INVALID_AMOUNT = '请填写有效数量，最多六位小数；仅设置余额允许为 0。';
 
-/** Checks the text, because rounding errors in a number could hide a seventh decimal place. */
+/**
+ * Returns the typed amount, or null if it is invalid. Checks the text, because rounding errors in a number could hide a seventh
+ * decimal place.
+ */
 export function typedAmount(text: string, change: Change): number | null {
   const digits = text.trim().replace(/^\./, '0.');
   if (change === 'set' && /^0+(?:\.0{1,6})?$/.test(digits)) return 0;

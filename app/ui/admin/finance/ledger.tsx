@@ -1,4 +1,4 @@
-// Every change of every balance.
+// The tab that lists every change of an account's credits.
 import { own } from '../../../rules/records.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { Select } from '../../kit/design/select.tsx';

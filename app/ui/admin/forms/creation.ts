@@ -7,7 +7,7 @@ interface Named {
 }
 
 interface Creation<Entry> {
-  /** An earlier try got no reply, so the entry may exist. */
+  /** True if an earlier try got no reply, so the entry may exist. */
   readonly open: boolean;
   /** If an earlier try has created the entry, `send` gets it and must update it instead of creating another. */
   save<Reply>(sent: Named, send: (made?: Entry) => Promise<Reply>): Promise<Reply>;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { AdminConsole } from './console.ts';
 
-test('a tab that was left with a running request neither blocks the next tab nor shows its error there', async () => {
+test('when the user leaves a tab during a request, the next tab can be used and doesn’t show that request’s error', async () => {
   let fail = (_error: Error) => {};
   const slow = new Promise<void>((_, reject) => {
     fail = reject;

@@ -15,7 +15,7 @@ export interface ConsoleTab {
   load(cause: 'chosen' | 'refresh'): Promise<unknown> | undefined;
   /** Another tab was chosen, or the administrator's work ends: reads and timers stop. */
   leave?(): void;
-  /** Sets the tab's filters to one account, before it is chosen. */
+  /** Stops reads and timers. Called when another tab is chosen or the administrator's work ends. */
   showAccount?(username: string): void;
   /**
    * Called when the sign-in has ended. Clears API keys and loaded data, but keeps typed text for when the same administrator
@@ -41,7 +41,7 @@ const isPrimary = (user: Administrator) => user.primaryAdmin === true;
 
 export class AdminConsole {
   readonly username: string;
-  /** The super administrator. */
+  /** True for the super administrator. */
   readonly isPrimary: boolean;
   /** Replaced when the administrator signs in again. */
   data: ConsoleData;
@@ -119,13 +119,13 @@ export class AdminConsole {
     if (!this.signal.aborted) this.page.showLogin();
   };
 
-  /** The message for a failure in a tab that keeps typed text. If the sign-in has expired, shows the login form at once. */
+  /** The message for a failure in a tab that keeps typed text. If the sign-in has expired, also shows the login form. */
   readonly failure = (error: unknown, fallback?: string): Message => {
     if (statusOf(error) === 401) this.showLogin();
     return { text: messageOf(error, fallback), kind: 'fail' };
   };
 
-  /** Runs what the operator asked for: the error line is cleared, and a failure goes there. */
+  /** Clears the page's error line and runs `work`. If that fails, the error is shown in that line. */
   async attempt(work: () => unknown): Promise<void> {
     this.pageError('');
     try {

@@ -12,7 +12,7 @@ export interface ConsoleRequestOptions {
   form?: FormData;
   headers?: Record<string, string>;
   signal?: AbortSignal;
-  /** For each attempt. Reads have 15 s, writes no limit. */
+  /** The time limit of each attempt. By default, 15 s for a read and no limit for a write. */
   timeoutMs?: number;
   /** Called before a read is repeated. */
   onRetry?(attempt: number): void;

@@ -24,7 +24,7 @@ export interface PendingBalanceOperation {
 export interface Transport {
   /** Fails when no reply came. */
   send(path: string, method: string, body?: object): Promise<{ status: number; text: string }>;
-  /** Names the account that later requests are meant for; empty for none. */
+  /** Sets the account that later requests are meant for. An empty name means no account. */
   setOwner(username: string): void;
 }
 

@@ -12,7 +12,7 @@ test('the version is either in the address or in front of the paths, never in bo
   expect(() => linghuiProviderOptions(`${LINGHUI_BASE_URL}/api`)).toThrow();
 });
 
-test('a provider is not mistaken for one that only looks like it', () => {
+test('a provider is recognised only if its address and its call match exactly', () => {
   const there = { baseUrl: WANXIANG_BASE_URL };
   const call = wanxiangProviderOptions().default_model_config;
   expect(isWanxiangVideoCall(there, call)).toBe(true);

@@ -16,7 +16,7 @@ function taskAccountUser({ data }: AdminConsole, { username, loginName }: NamesA
   return { ...listed, username, loginName: loginName || listed?.loginName };
 }
 
-/** The account's name, as its owner knows it. A click copies it. `plain` leaves out the site of a site's customer. */
+/** Shows the account's name. A click copies it. With `plain`, the name of a site's customer is shown without the site. */
 export function taskAccountMarkup(admin: AdminConsole, row: NamesAccount, { plain = false } = {}): VNode {
   const user = taskAccountUser(admin, row);
   const { name } = adminAccountIdentity(user);

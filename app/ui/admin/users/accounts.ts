@@ -73,7 +73,7 @@ export function findUsers(users: readonly UserAccount[], { search, type, team, s
   return matches.sort((a, b) => a.admin - b.admin || b.balance - a.balance || b.exact - a.exact).map(match => match.user);
 }
 
-/** All studios, all owners that employees name, and the chosen owner, even if it is no longer one of these. */
+/** Returns all studios, the owners of all employees, and the chosen owner, even if it is no longer one of these. */
 export function ownerOptions(users: readonly UserAccount[], chosen: string): { value: string; label: string }[] {
   const owners = new Map<string, string>();
   for (const user of users) if (user.role === 'studio') owners.set(user.username, user.loginName || user.username);

@@ -28,7 +28,7 @@ interface Draft {
   typed: Map<string, string>;
 }
 
-/** Unsaved prices by account, kept if the sign-in ends. Their `revision` shows the cloud if another operator has saved since. */
+/** Unsaved prices by account, kept if the sign-in ends. Their `revision` tells the cloud which prices they started from. */
 const interrupted = new WeakMap<AdminConsole, Map<string, Draft>>();
 
 function isChanged({ pricing, typed }: Draft): boolean {

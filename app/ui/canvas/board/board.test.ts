@@ -181,6 +181,6 @@ test.each([
   ['https://elsewhere.test/api/image-generation/jobs/j/images/0', ''],
   ['https://name@cloud.test/api/image-generation/jobs/j/images/0', ''],
   ['/api/user/tasks/t/content', ''],
-])('a picture at %s is shown from %j', (resultUrl, shown) => {
+])('the preview of a picture at %s has the address %j', (resultUrl, shown) => {
   expect(resultPreviewUrl({ type: 'image', resultUrl })).toBe(shown);
 });

@@ -195,7 +195,7 @@ export class Editor {
       );
   }
 
-  /** With `target`, each new card is linked into that card. */
+  /** Adds a card for each file. If `target` is given, each new card is linked into that card. */
   async importMedia(files: readonly File[], point = this.surface.center(), target?: string): Promise<void> {
     if (!files.length) return;
     if (this.nodes.length + files.length > MAX_NODES) throw new Failure(`${FULL}，请新建画布继续。`);
@@ -281,7 +281,7 @@ export class Editor {
 
   // Links
 
-  /** The first call names the source, the second the target. */
+  /** The first call sets the source of a new link, the second call its target. */
   connect(id: string): void {
     const from = this.linkSource;
     if (!from) this.setLinkSource(id);

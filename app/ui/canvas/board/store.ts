@@ -45,7 +45,7 @@ export class BoardStore {
   // A job's id must be on the disk before its paid request is sent.
   private readonly db = database<Rows>(databases.creativeCanvas, { keepOpen: true, durable: true });
   private media = new Map<string, Blob>();
-  /** A media id never changes its content, so what is stored once is not written again. */
+  /** The media that is already stored. It isn't written again, because the content of a media id never changes. */
   private readonly storedMedia = new Set<string>();
   private readonly addresses = new Map<string, string>();
   private revision = 0;
@@ -141,7 +141,7 @@ export class BoardStore {
         cause => {
           this.saveFailed = true;
           this.show('保存失败 · 请导出备份');
-          // The database's own words are not meant for a user.
+          // The database's own error message isn't meant for users.
           const failure = new Failure('本机保存失败，请导出备份并检查磁盘空间。', { cause });
           this.options.onSaveFailure(failure.message);
           throw failure;

@@ -1,4 +1,4 @@
-// Generates pictures from a card. The job's id is chosen here, so a repeated request names the same job and is paid only once.
+// Generates pictures from a card. The job's id is chosen here, so a repeated request is for the same job and is paid only once.
 import { Failure } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';
 import { objectOf, own, stringOf } from '../../../rules/records.ts';

@@ -35,7 +35,7 @@ const WAIT_MS = { usual: 5000, least: 2500, most: 30_000, undecided: 10_000, ser
 
 type VideoWatch = Watch<CanvasVideoJob>;
 
-/** An order may be on its way for `graceMs`. After `mostMs`, a day, the cloud may have forgotten an order that it accepted. */
+/** An order can still arrive for `graceMs`. After `mostMs`, a day, the cloud may have forgotten an order that it accepted. */
 const CLOSING = { graceMs: 30_000, mostMs: 86_400_000, requestMs: 15_000 };
 
 /** For each order that was sent but that the cloud doesn't know: when the cloud first said so. */
@@ -124,8 +124,8 @@ async function poll(
 }
 
 /**
- * Looks for the order of a video that has no task yet. An order that the cloud doesn't know may still be on its way, so the cloud
- * is asked to close its key. If the order has arrived by then, the cloud answers with it instead.
+ * Looks for the order of a video that has no task yet. An order that the cloud doesn't know may still arrive, so the cloud is
+ * asked to close the order's key. If the order has arrived by then, the cloud answers with it instead.
  */
 async function findOrder(
   { job, current }: VideoWatch,

@@ -12,7 +12,7 @@ export interface GenerationApi {
   store: BoardStore;
   /** Fails unless the open board may start a generation. */
   assertProject(): void;
-  /** An action or a pointer gesture is under way. */
+  /** True while an action or a pointer gesture is running. */
   busy(): boolean;
   apply(job: CanvasJob, results: readonly JobResult[]): void;
   redraw(): void;
@@ -21,7 +21,7 @@ export interface GenerationApi {
 
 export interface Watch<Job> {
   job: Job;
-  /** The job was stored a moment ago, and nothing has been sent for it. */
+  /** True if the job was stored a moment ago and nothing has been sent for it. */
   isNew: boolean;
   /** True while the job's board is the open one. */
   current(): boolean;

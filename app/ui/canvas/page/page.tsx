@@ -45,7 +45,7 @@ function toast(text: string, kind: 'info' | 'fail' = 'info'): void {
 
 const textOf = (error: unknown, fallback: string) => notice.text(messageOf(withUserMessage(error), fallback));
 
-/** Drawing can move the focus, and the focus handlers ask for another drawing. That one runs afterwards, not inside the first. */
+/** Drawing can move the focus, and the focus handlers ask for another drawing. It then runs after the first, not inside it. */
 function notReentrant(draw: () => void): () => void {
   let state: 'idle' | 'drawing' | 'asked again' = 'idle';
   const isAskedAgain = () => state === 'asked again';

@@ -41,7 +41,7 @@ export class Catalogs {
     return this.videoCatalogState === 'ready' ? this.video.find(row => row.id === id) : undefined;
   }
 
-  /** Joins a load that is running. */
+  /** Loads the models. If they are being loaded already, returns the promise of that load. */
   loadModels(): Promise<void> {
     this.loading ??= this.readModels().finally(() => {
       this.loading = undefined;

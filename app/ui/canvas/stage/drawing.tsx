@@ -18,7 +18,7 @@ interface DrawingParts {
   editor: Editor;
   jobs: Jobs;
   cards: CardBoxes;
-  /** The body of a configuration card, and a text that changes whenever that does. */
+  /** Returns the body of a configuration card, and a text that changes whenever the body does. */
   configBody(node: CanvasNode): { shows: string; body: ComponentChildren };
 }
 

@@ -1,4 +1,4 @@
-// What the attachments, the pickers and the images of a conversation may use of its assistant.
+// The parts of a conversation's assistant that its attachments, pickers and images may use.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';
 import { withUserMessage } from '../../kit/request.ts';
@@ -19,7 +19,7 @@ export interface AssistantHost {
   readonly doc: LocalProjectDocument<AssistantConversation>;
   readonly dead: boolean;
   readonly shown: boolean;
-  /** Aborted when the assistant ends; for listeners. */
+  /** Aborted when the assistant ends. Give it to listeners, so that they are removed then. */
   readonly life: AbortSignal;
   busy: boolean;
   activity: Activity | null;

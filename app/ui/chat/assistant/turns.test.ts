@@ -67,7 +67,7 @@ it('sending an earlier stopped turn again keeps that turn and the draft', async 
   });
 });
 
-it('a missing file is refused once, and removed from the message', async () => {
+it('a message with a missing file is not sent, and the file is removed from it', async () => {
   const buildInput = () => Promise.reject(new MissingFiles(['gone']));
   const assistant = assistantWith({ draft: '问', draftFiles: ['gone', 'kept'] }, { buildInput });
   await assistant.send();

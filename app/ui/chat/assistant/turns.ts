@@ -19,10 +19,10 @@ const STOPPED = '已停止，可编辑原消息或重新思考';
 const UNFINISHED = '请求未完成，请恢复原任务';
 const PARAMETERS_REFUSED = '模型未接受本次请求参数。消息已保留，可恢复默认思考强度，或选择支持附件的模型后重新发送。';
 
-/** What the page does for the turns of one of its conversations. */
+/** The functions of the page that the turns of a conversation use. */
 export interface TurnServices {
   buildInput(order: TurnOrder): Promise<BuiltInput>;
-  /** Runs before every request; gives the project under which it is sent. */
+  /** Runs before every request. Returns the id of the project for which the request is sent. */
   prepare(signal: AbortSignal): Promise<string>;
   keepPaid(request: PaidRequest): Promise<void>;
   forgetPaid(): Promise<void>;

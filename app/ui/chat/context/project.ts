@@ -78,7 +78,7 @@ export async function projectMaterial(owner: string, project: LocalProject): Pro
 export const workspaceProjectId = (owner: string): string =>
   storedRecord<ChatWorkspaceProject>(storedKeys.chatWorkspace(owner))?.id ?? '';
 
-/** The id of the account's hidden project. The lock prevents that several pages create one at the same time. */
+/** Returns the id of the account's hidden project. The lock prevents several pages from creating one at the same time. */
 export function prepareWorkspaceProject(owner: string, guard: () => void, signal: AbortSignal): Promise<string> {
   const check = () => {
     guard();

@@ -45,7 +45,7 @@ export interface ImageEditor {
 
 export class ReplyImages {
   editor: ImageEditor | null = null;
-  /** Ids of the jobs that are polled in the background, while the user can go on writing. */
+  /** Ids of the jobs that are polled in the background, while the user can continue writing. */
   private readonly followed = new Set<string>();
 
   constructor(

@@ -4,7 +4,7 @@ import { ChatImageStore } from './store.ts';
 const ADDRESS = '/api/image-generation/jobs/job-1/images/0';
 const reply = (status: number, type: string) => async () => new Response('x', { status, headers: { 'Content-Type': type } });
 
-it('reads an address once, and nothing after it is closed', async () => {
+it('reads each address only once, and refuses every read after it was closed', async () => {
   const fetcher = vi.fn(reply(200, 'image/png'));
   const store = new ChatImageStore('demo', { fetcher });
   await Promise.all([store.get(ADDRESS), store.get(ADDRESS)]);

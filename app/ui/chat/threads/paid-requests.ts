@@ -24,7 +24,7 @@ interface Row {
   id: string;
   entry: ChatThreadEntry;
   request: PaidRequest;
-  /** Answers that the key-value store may not have written yet. Absent in the records of older versions. */
+  /** Answers that could still be missing in the key-value store. Absent in the records of older versions. */
   recent?: AssistantTurn[];
   createdAt: number;
 }

@@ -15,7 +15,7 @@ import {
 } from './clip.ts';
 
 interface Task extends ProgressTask {
-  /** A result from an earlier analysis is probably there and can be used again. */
+  /** True when a result from an earlier analysis can probably be used again. */
   cached: boolean;
   name: string;
   projectStart: number;

@@ -47,7 +47,7 @@ test.each([
   [{}, 'speech B@0', ['speech B@0']],
   [{ episodeMode: 'scene' }, 'speech B@0', ['speech B@0', 'vision B@0', 'vision B@30', 'vision C@0']],
 ])(
-  'with %j, a failed request (%s) does not stop the next clips; later, only it and those that depend on it are sent again',
+  'with the settings %j, the next analysis after a failed request (%s) sends only that request and those that depend on it',
   async (settings, failing, renewed) => {
     const clips = project(10, 40, 10);
     const first = await analyse(clips, settings, { failing });
@@ -62,7 +62,7 @@ test.each([
   },
 );
 
-test('each window is sent with what came before it, silence is not sent, and results have times in the clip', async () => {
+test('pictures are sent with the dialogue, the frame and the scene before them, and silence is not sent', async () => {
   const clips = project(65, 10);
   const { sent, names } = await analyse(clips, { episodeMode: 'scene' });
   expect(names).not.toContain('speech A@60');
@@ -76,7 +76,7 @@ test('each window is sent with what came before it, silence is not sent, and res
   expect(clips[0]?.analysis?.scenes.map(scene => scene.start)).toEqual([0, 30, 60]);
 });
 
-test('a cancelled analysis continues where it stopped; after clips are reordered, only pictures are sent again', async () => {
+test('a cancelled analysis continues where it stopped, and reordered clips only need their pictures analysed again', async () => {
   const clips = project(10, 10, 10);
   const story = { episodeMode: 'scene' };
   expect((await analyse(clips, story, { cancelling: 'vision B@0' })).failures).toBe('AbortError');

@@ -1,4 +1,4 @@
-// A project's workflow page can embed this page in a frame. The address then names the project and the episode.
+// A project's workflow page can embed this page in a frame. The address then has the ids of the project and the episode.
 import { type EventDetails, pageEvent } from '../../../rules/events.ts';
 
 export function workflowAddress(): { projectId: string; episodeId: string } {

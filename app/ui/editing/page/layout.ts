@@ -1,4 +1,4 @@
-// Which tab each tool dock shows. A pane names its dock and tab in `data-edit-dock` and `data-edit-tool`.
+// Which tab each tool dock shows. A pane's `data-edit-dock` and `data-edit-tool` say to which dock and tab it belongs.
 
 export type Layout = ReturnType<typeof createLayout>;
 

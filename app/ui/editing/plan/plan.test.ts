@@ -84,12 +84,12 @@ test.each([
   [{ sceneFromKey: 'c' }, {}, 15],
   [{ sceneChangeConfidence: 0.84 }, {}, 15],
   [{ sceneChangeReason: ' ' }, {}, 15],
-])('a flash needs proof of a change of location: with the scene %j and the settings %j', (change, settings, length) => {
+])('with the scene %j and the settings %j, the clips and any flash last %d s', (change, settings, length) => {
   const { clips, segments } = twoPlaces(change);
   expect(timelineSegments(segments, clips, settings).at(-1)?.timelineEnd).toBeCloseTo(length);
 });
 
-test('for a time in the project, the clip or flash at that time is found', () => {
+test('finds the clip or flash at a time in the project', () => {
   const { clips, segments } = twoPlaces();
   const at = (seconds: number) => locateTimeline(segments, clips, seconds, {});
   expect(at(10.1)).toMatchObject({ kind: 'black', clipId: 'b', blackOffset: expect.closeTo(0.1) });

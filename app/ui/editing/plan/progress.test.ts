@@ -14,7 +14,7 @@ function meterOf(ids: string[], serialKinds = false) {
   return { meter, time, serve, remaining: () => meter.snapshot().remainingSeconds };
 }
 
-test('there is no estimate while a kind of task that is still needed was never measured', () => {
+test('there is no estimate until each kind of task that remains has been measured', () => {
   const { meter, serve, remaining } = meterOf(['s1', 's2', 's3', 'v1', 'v2']);
   serve(6000, 's1');
   meter.complete('v1', { cached: true });
@@ -23,7 +23,7 @@ test('there is no estimate while a kind of task that is still needed was never m
   expect(remaining()).toBe(12);
 });
 
-test('a task that runs late raises the estimate, and tasks that ran in parallel are expected to do so again', () => {
+test('a late task raises the estimate, and tasks that ran in parallel are expected to run in parallel again', () => {
   const late = meterOf(['s1', 's2']);
   late.serve(6000, 's1');
   late.meter.start('s2');

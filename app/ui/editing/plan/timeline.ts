@@ -87,7 +87,7 @@ export function endToEnd(segments: readonly ValidSegment[]): TimelineEntry[] {
   });
 }
 
-/** Without settings no flash is inserted, and the entries keep their own kind. */
+/** Returns the project timeline. Without settings, no flash is inserted and the entries keep their own kind. */
 export function timelineSegments(segments: readonly Segment[], clips: readonly PlanClip[], raw?: unknown): TimelineEntry[] {
   const valid = validSegments(segments, clips);
   if (raw === undefined || raw === null) return endToEnd(valid);

@@ -1,6 +1,6 @@
 // The page's players are made once and only mounted by the views, so that a redraw never interrupts what they play.
 
-/** Hidden until there is something to show. */
+/** Creates an element that stays hidden until there is something to show. */
 export function createElement<Tag extends 'video' | 'audio' | 'canvas'>(
   tag: Tag,
   id: string,

@@ -136,7 +136,7 @@ export class PreviewPlayer {
     this.updateTimelinePosition();
   }
 
-  /** Follows a slider. Loads the next point only after the last one is shown; otherwise no picture would appear during a drag. */
+  /** Follows a slider. Loads a point only after the previous one is shown; otherwise no picture would appear during a drag. */
   dragTo(seconds: number): void {
     const { timeline } = this;
     const isOnItsWay = timeline.loading || this.draggedTo !== null;

@@ -12,7 +12,7 @@ const distance = (entry: TimelineEntry, time: number) => Math.max(entry.start - 
 const within = (entry: TimelineEntry, time: number) =>
   clamp(entry.timelineStart + time - entry.start, entry.timelineStart, entry.timelineEnd);
 
-/** Returns null for a part of the clip that isn't kept, and where two segments meet unless `segmentId` names one of them. */
+/** Returns null for a part of the clip that isn't kept. Where two segments meet, `segmentId` says which of them counts. */
 export function projectTimeOf(entries: readonly TimelineEntry[], clipId: string, time: number, segmentId: string): number | null {
   const holding = videoOf(entries, clipId).filter(entry => distance(entry, time) <= TOLERANCE);
   const entry = holding.length === 1 ? holding[0] : holding.find(({ id }) => id === segmentId);

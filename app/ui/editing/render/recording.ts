@@ -15,7 +15,7 @@ const STALL_MS = 15_000;
 const ANSWER_MS = 10_000;
 const NO_PLAYBACK = '浏览器无法播放素材，请重新点击导出。';
 const STALLED = '素材播放停滞，请保持页面可见后重试。';
-/** In seconds: how far the recording may be ahead of a clip that stalls, and a clip ahead of the recording. */
+/** How far the recording may get ahead of a stalled clip, and how far a clip may get ahead of the recording. */
 const MAX_LEAD_SECONDS = 0.05;
 const MAX_CLIP_LEAD_SECONDS = 0.1;
 /** A clip has stalled after this many milliseconds. Its time moves in steps, which take up to 93 ms on a busy machine. */
@@ -69,7 +69,7 @@ export class Recording {
   private readonly chunks: Blob[] = [];
   private readonly recorder: MediaRecorder;
   private captureBytes = 0;
-  /** True once the encoder has taken its first frame. An earlier pause would make the times of all later frames too early. */
+  /** True after the encoder has taken its first frame. An earlier pause would make the times of all later frames too early. */
   private hasBegun = false;
   /** Seconds recorded before the very first picture. */
   private lateBy?: number;
@@ -155,7 +155,7 @@ export class Recording {
           video.play().catch(() => {});
         }
       };
-      /** How far the clip has really come. Once it has ended, `currentTime` is its declared length, not its last frame. */
+      /** Returns how far the clip has really played. After its end, `currentTime` is its declared length, not its last frame. */
       const cameTo = (now: number) =>
         Math.max(progress.time + (now - progress.at) / 1000, (frameTime(video) ?? 0) + 1 / (segment.frameRate || 24));
       return () => {

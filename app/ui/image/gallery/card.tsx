@@ -18,7 +18,7 @@ export interface CardProps {
   record: ImageResultRecord;
   /** The image's number in the page's whole list, from 1. */
   position: number;
-  /** In view when the gallery opens. */
+  /** True if the card is in view when the gallery opens. */
   eager: boolean;
   selected: boolean;
   busy: boolean;

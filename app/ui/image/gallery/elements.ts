@@ -33,7 +33,7 @@ export function rememberFocus(): () => void {
   const before = document.activeElement;
   const others = before?.hasAttribute('data-action') ? [IDS.deleteSelected, IDS.generate] : [];
   return () => {
-    // The user is already typing or choosing something elsewhere.
+    // Don't take the focus if the user is already typing or choosing something elsewhere.
     if (document.activeElement?.matches('textarea, select, input:not([type="checkbox"])')) return;
     const next = [before, ...others.map(id => document.getElementById(id))].find(
       one => one?.isConnected && !one.matches(':disabled'),

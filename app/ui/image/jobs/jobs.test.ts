@@ -40,7 +40,7 @@ test('after a lost answer the job is only queried, and a partial result says wha
   expect(world.orders()).toHaveLength(1);
 });
 
-test('a job that never reached the cloud fails after two minutes of nothing but 404', async () => {
+test('a job fails if the cloud doesn’t know it for two minutes', async () => {
   const world = await startWorld();
   const page = await world.open();
   world.cloud.arm('drop-before', { match: CREATE });

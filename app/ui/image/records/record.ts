@@ -33,7 +33,7 @@ interface ImageResultFields {
   name: string;
 
   pending?: boolean;
-  /** The cloud has acknowledged the job. */
+  /** True if the cloud has acknowledged the job. */
   accepted?: boolean;
   progressStatus?: string;
   interrupted?: boolean;
@@ -54,11 +54,11 @@ interface ImageResultFields {
   billing?: ImageBilling;
   expiresAt?: number | string;
 
-  /** Kept in the asset library. */
+  /** True if the image is in the asset library. */
   saved?: boolean;
   assetId?: string;
   assetStorage?: string;
-  /** The copy in the project's folder is confirmed. */
+  /** True if the copy in the project's folder is confirmed. */
   localSaved?: boolean;
   localSaveState?: LocalSaveState;
   localSaveError?: string;

@@ -148,7 +148,7 @@ export class ImageResults {
 
   // ---- Writing
 
-  /** Succeeds when the journal or the database has everything; with `requireDatabase` only when the database has. */
+  /** Stores all changes. It is enough if the journal or the database has them; with `requireDatabase`, the database must. */
   async persistResults({ requireDatabase = false } = {}): Promise<void> {
     const { state, session } = this;
     const { owner } = session;

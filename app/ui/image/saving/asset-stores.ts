@@ -25,7 +25,7 @@ const storageOf = (asset: LibraryAsset): AssetStorage => (asset.localSaved ? 'lo
 export const libraryStore = (library: RozudovuLibrary): AssetStore => ({
   async assetCatalog() {
     const kept = (await library.list()).filter(asset => asset.inLibrary !== false);
-    // With a warning, the list lacks what the cloud holds.
+    // If there is a warning, the cloud's assets are missing from the list.
     const isWhole = !library.lastWarning;
     return {
       entries: new Map(kept.map(asset => [asset.id, { asset, storage: storageOf(asset) }])),

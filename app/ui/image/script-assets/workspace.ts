@@ -13,7 +13,7 @@ const FIRST_STATUS = '上传后，点击按钮开始推理。';
 
 /** Tells an action whether the draft in which it began is still open. */
 export interface Ticket {
-  /** False once that draft was closed, even if the user has opened it again since. */
+  /** Returns false after that draft was closed, even if the user has opened it again since. */
   current(): boolean;
   /** Throws if the action must not continue. */
   guard(): void;
@@ -30,7 +30,7 @@ export class Workspace {
   conflict = false;
   /** True while a file is being read, or the user is asked whether to clear the draft. */
   editingBlocked = false;
-  /** A run is under way. */
+  /** True while a run is under way. */
   busy = false;
   stopAsked = false;
   filter: AssetKind | 'all' = 'all';
@@ -164,7 +164,7 @@ export class Workspace {
     }
   }
 
-  /** For what the user types or ticks: the change stays on the screen even if it can't be saved. */
+  /** Applies what the user has typed or ticked. The change stays on the screen even if it can't be saved. */
   async edit(change: (draft: ScriptAssetDraft) => unknown): Promise<void> {
     if (this.busy || this.editingBlocked) return;
     await this.attempt(({ guard }) => {

@@ -4,9 +4,9 @@ import { type OpenDialog, openDialog } from '../design/dialog.tsx';
 interface TeamAccessOptions {
   title?: string;
   description?: string;
-  /** What team mode is good for; an empty text leaves the line out. */
+  /** Says what team mode can do. If this text is empty, the line is left out. */
   note?: string;
-  /** False gives the button the accent colour. */
+  /** If this is false, the button has the accent colour. */
   monochrome?: boolean;
 }
 

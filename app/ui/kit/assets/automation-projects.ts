@@ -15,7 +15,7 @@ export interface AutomationProject {
   /** The asset ids that the draft lists and doesn't exclude, in its order. */
   assets: string[];
   names: JsonObject;
-  /** Assets of the project that stand for another asset. Each names the original in `cloudAssetId`. */
+  /** Assets of the project that stand for another asset. Each has the original's id in `cloudAssetId`. */
   aliases: JsonObject;
 }
 

@@ -199,7 +199,7 @@ describe('projects of earlier versions', () => {
 });
 
 describe('a removal', () => {
-  it('of an empty list sends no request; a long list goes in steps, and a failure names what was removed', async () => {
+  it('is sent in steps, and a failure tells which assets were removed', async () => {
     expect(await library.removeMany([])).toEqual({ deleted: [] });
     expect(requests).toEqual([]);
     let steps = 0;
@@ -209,7 +209,7 @@ describe('a removal', () => {
   });
 });
 
-it('announces the changes of nested batches once, when the outermost batch ends', async () => {
+it('announces the changes of nested batches only when the outermost batch ends', async () => {
   await library.batch(async () => {
     await library.batch(() => library.save(lamp()));
     await library.save(lamp());

@@ -27,7 +27,7 @@ import { messageInReply, RequestFailure, request as requestJson, withUserMessage
 import { stored } from '../stored.ts';
 
 const PAGE_LIMIT_MS = 15_000;
-/** More than fit into any window. */
+/** More assets than fit into any window. */
 const FIRST_ASSETS = 120;
 /** The longest wait for a paint: a frame that is out of view is never painted. */
 const LONGEST_PAINT_MS = 200;
@@ -407,7 +407,7 @@ export function createLibraryClient(): RozudovuLibrary {
     window.DaveduProjects?.setOwner(name).catch(() => undefined);
   }
 
-  /** Whether the program made this project for chats or automatic runs. Users don't choose such projects. */
+  /** Returns true if the program made this project for chats or automatic runs. Users don't choose such projects. */
   function isInternalProject(project: LocalProject | null | undefined): boolean {
     const id = project?.id;
     if (!id) return false;

@@ -15,7 +15,7 @@ export interface SessionOptions {
   draw(): void;
   /** The message of the error that stops the work of an ended session. */
   endedText: string;
-  /** Gives the message for when the desktop or a reply names another account. */
+  /** Returns the message to show if the desktop or a reply belongs to another account. */
   otherAccount(found: 'desktop' | 'reply'): string;
   /** The time limit of a POST. */
   postMs?: number;
@@ -69,7 +69,7 @@ export class LibrarySession {
     if (document.activeElement === document.body) giveFocusBack(focused);
   }
 
-  /** Whether the desktop still keeps the files of this session's account. */
+  /** Returns true if the desktop still keeps the files of this session's account. */
   async isSameAccount(): Promise<boolean> {
     const info = await desktop.files()?.info();
     this.guard();

@@ -16,7 +16,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.clearAllMocks());
 
-it('saves the same source as the same asset, and saves nothing once another project is open', async () => {
+it('saves the same source as the same asset, and saves nothing if another project was opened', async () => {
   const save = () => saveProjectMedia({ ...HOME, blob: picture, name: '灯', id: 'source', kind: 'prop' });
   expect(await save()).toMatchObject({ id: (await save()).id, originalName: '灯.png', kind: 'prop' });
   library.fileData.mockImplementationOnce(async () => {
@@ -32,7 +32,7 @@ it('reads no address of another origin', async () => {
   await expect(projectMediaFile('demo', 'inn', asset)).rejects.toThrow('素材地址无效');
 });
 
-it('offers only what can be used', async () => {
+it('offers only assets that can be used', async () => {
   const item = { projectId: 'inn', mimeType: 'image/png', dataUrl: '/a' };
   library.list.mockResolvedValue([
     { ...item, id: 'gone', name: '旧', inLibrary: false },

@@ -1,5 +1,5 @@
 // Moves content between the pages of one project: a text to the script workbench, a file into the library, an asset out of it.
-// Every operation names the account and project that it began in and checks them after each wait, so that nothing is saved into
+// Every operation gets the account and project that it belongs to and checks them after each wait, so that nothing is saved into
 // another project that was opened in between.
 import './project-exchange.css';
 import { isAssetKind } from '../../../rules/asset-kinds.ts';
@@ -45,7 +45,7 @@ function mediaFileName(name: string, type: string): string {
   return (name || '项目素材') + extension;
 }
 
-/** A text on its way to the script workbench. */
+/** A text that is sent to the script workbench. */
 interface ScriptTransfer {
   owner: string;
   projectId: string;

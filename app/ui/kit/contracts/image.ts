@@ -55,7 +55,7 @@ export interface StudioImageResult {
   steps: number;
   /** On a failed image: the job of its newest retry. */
   retryJobId?: string;
-  /** Absent once the image is saved locally. */
+  /** Absent after the image was saved locally. */
   expiresAt?: number | string;
   /** The cloud removed the image before it could be saved: it has to be made again. */
   expired?: boolean;
@@ -88,7 +88,7 @@ export interface DaveduImageComposer {
   context(): { owner: string; projectId: string; ready: boolean };
   /** Gives the image options for this ratio, and locks the page to the ratio. */
   studioOptions(ratio: string): StudioImageOptions;
-  /** A retry follows the failed image that it replaces: the last result of a key is the one that counts. */
+  /** Returns the document's images. A retry comes after the failed image that it replaces, so the last result of a key counts. */
   studioResults(documentId: string): StudioImageResult[];
   /** What one picture costs the account with these options; 0 when it doesn't pay here. */
   studioPrice(): number;

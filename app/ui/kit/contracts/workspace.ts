@@ -23,7 +23,7 @@ declare global {
   interface PageGlobals {
     RozudovuWorkspace?: RozudovuWorkspace;
     RozudovuWorkspaceHost?: RozudovuWorkspaceHost;
-    /** Set on the host's window when the account's session ends. From then on no page may ask before it is closed. */
+    /** Set on the host's window when the account's session ends. After that, pages close without asking the user. */
     workspaceSessionEnded?: true;
     openWorkspaceImagePreview?: (picture: string | Blob) => void;
     DaveduCreativeNavigation?: { sync(): void };

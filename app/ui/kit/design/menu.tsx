@@ -8,9 +8,9 @@ export interface MenuItem {
   label: ComponentChildren;
   icon?: IconName;
   disabled?: boolean;
-  /** The action ends or deletes something. `choose` has to ask the user first. */
+  /** True if the action ends or deletes something. `choose` has to ask the user first. */
   removes?: boolean;
-  /** This is the current choice. */
+  /** True for the current choice. */
   current?: boolean;
   /** One line below the item. */
   note?: string;

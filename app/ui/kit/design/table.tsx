@@ -94,7 +94,7 @@ interface PagerProps {
   label?: string;
   /** Counted from 1. */
   page: number;
-  /** For a list that is read by cursor: `page + 1` while more follows. */
+  /** For a list that is read by cursor: `page + 1` if there are more entries. */
   pages: number;
   disabled?: boolean;
   ids?: { previous?: string; text?: string; next?: string };

@@ -17,7 +17,7 @@ interface ChoicesProps<Value extends string> {
 
 const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
 
-/** Switches between contents in the same place. The Tab key stops here once; the arrow keys change the tab. */
+/** Switches between contents in the same place. The Tab key reaches only the chosen tab; the arrow keys change the tab. */
 export function Tabs<Value extends string>({ label, value, choices, onChange }: ChoicesProps<Value>): VNode {
   const move = (event: KeyboardEvent) => {
     const usable = choices.filter(choice => !choice.disabled);

@@ -23,7 +23,7 @@ export interface CharacterAudio {
 
 const store = database<{ audio: CharacterAudio & { key: string } }>(databases.workflowAudio, { durable: true });
 
-/** An address that names one version of a library asset, so its bytes never change. */
+/** True for the address of one version of a library asset. The bytes at such an address never change. */
 export const isVersionedContent = (address: unknown): address is string =>
   typeof address === 'string' && /^\/api\/library\/assets\/[\w-]+\/content\?version=\d+$/.test(address);
 

@@ -70,8 +70,8 @@ const audioExtension = ({ inputName = '', inputType = '' }: MediaCompatJob): str
 
 /**
  * Browsers record with the full range of brightness, and mark the video so. Players that ignore the mark lose detail in shadows
- * and highlights, so the range is narrowed. VP8 can't hold the mark, and its decoder assumes other colours than the browser's, so
- * both are set for it.
+ * and highlights, so the range is narrowed. VP8 can't hold the mark, and its decoder assumes other colours than the browser's.
+ * So for VP8, this also tells the converter the range and the colours of the recording.
  */
 function narrowedRange(recording: ArrayBuffer): string {
   const header = new TextDecoder('latin1').decode(recording.slice(0, 1000));

@@ -46,7 +46,7 @@ describe('reading a video', () => {
     ['reads a partial file again through the proxy', [video(50, part, 206), video(100)], 100, 2],
     ['reads again after a gateway failure', [json(503, {}), video(7)], 7, 2],
     ['reads again after a broken connection', [new TypeError('Failed to fetch'), video(7)], 7, 2],
-    ['reads a cut file again', [video(10, { 'Content-Length': '20' }), video(20)], 20, 2],
+    ['reads an incomplete file again', [video(10, { 'Content-Length': '20' }), video(20)], 20, 2],
     ['reports a connection that breaks twice', [new TypeError('x')], { message: '视频连接中断，请重试预览' }, 2],
     ['gives up on a missing video', [json(404, { error: '任务不存在' })], { message: '任务不存在', status: 404 }, 1],
     [
@@ -63,7 +63,7 @@ describe('reading a video', () => {
       1,
     ],
     [
-      'leaves large files to the download',
+      'refuses a large file and suggests downloading it',
       [video(1, { 'Content-Length': '134217729' })],
       { message: '视频较大，请使用原文件下载' },
       1,
@@ -188,7 +188,7 @@ describe('conversion', () => {
     await again;
   });
 
-  it('ends the worker with the session', async () => {
+  it('ends the worker when the session ends', async () => {
     const running = RozudovuMedia.prepare(TASK);
     await started(1);
     RozudovuMedia.clear();

@@ -76,7 +76,7 @@ export async function seek(video: HTMLVideoElement, at: number): Promise<void> {
 
 interface FrameOptions {
   at: number;
-  /** The longer side is never larger; pictures are never enlarged. */
+  /** Greatest length of the longer side. Smaller pictures aren't enlarged. */
   maxSide: number;
   type: string;
   quality?: number;

@@ -54,7 +54,7 @@ const add = (id: string, isSeen = true) => {
   return { video, result };
 };
 
-test('two videos at a time get their picture, only while they are in view, and never twice', async () => {
+test('pictures are read for two videos at a time, and only while the videos are in view', async () => {
   const [a, b, c] = [add('a'), add('b'), add('c')];
   add('far', false);
   await settle();

@@ -77,7 +77,7 @@ function dropFirst(map: Map<string, unknown>): void {
   }
 }
 
-// ---- Making one
+// ---- Making a picture
 
 class PosterFailure extends Failure {
   constructor(
@@ -138,7 +138,7 @@ interface Job {
   key: string;
   result(ready: boolean): void;
   visible: boolean;
-  /** The cached picture, or the reading of the caches. Undefined until that has begun. */
+  /** The cached picture, or a promise of it while the caches are read. Undefined before that. */
   cached?: string | Promise<string>;
   failedBefore: boolean;
   retryAt: number;

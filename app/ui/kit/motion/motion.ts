@@ -1,5 +1,5 @@
-// The motion layer: one restrained feedback for every page. It reacts to events and never polls, and everything it plays stops
-// when the page is hidden or the system asks for reduced motion.
+// The motion layer: small animations that all pages share. It reacts to events and never polls. All its animations stop when the
+// page is hidden or the system asks for reduced motion.
 import { onPageEvent } from '../../../rules/events.ts';
 import { publish } from '../publish.ts';
 import type { StudioMotion } from '../contracts/page.ts';

@@ -31,9 +31,9 @@ interface StudioNotice {
   /** Opens the result. */
   go(): unknown;
   later?(): unknown;
-  /** False once the notice no longer matters. Then neither `go` nor `later` runs. */
+  /** Returns false when the notice no longer matters. Then neither `go` nor `later` runs. */
   valid?(): boolean;
-  /** True when the user already looks at the result: `currentAction` runs instead of a notice. */
+  /** Returns true when the user already looks at the result. Then `currentAction` runs, and no notice is shown. */
   current?(): boolean;
   currentAction?(): unknown;
 }
@@ -43,7 +43,7 @@ export interface StudioNotices {
   clear(): void;
 }
 
-/** A failed action must not block the next notice. */
+/** Runs an action and ignores its failure, so that the next notice is still shown. */
 async function run(action: (() => unknown) | undefined): Promise<void> {
   try {
     await action?.();

@@ -1,4 +1,4 @@
-// The bar that names the page's project. Only for pages without the workspace's rail, which names the project too.
+// The bar that shows the name of the page's project. Pages with the workspace's rail don't need it: the rail shows the name.
 import type { VNode } from 'preact';
 import { Button } from '../design/button.tsx';
 import { desktop } from '../desktop.ts';

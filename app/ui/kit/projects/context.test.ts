@@ -14,7 +14,7 @@ const at = (address: string, page = '') => {
   history.replaceState(null, '', address);
   document.body.id = page;
 };
-/** A reply that comes when the test says so. */
+/** Makes the next reply wait until the test sends it. */
 function lateReply() {
   let come: (reply: Response) => void = () => {};
   replies.push(new Promise(resolve => (come = resolve)));
@@ -121,7 +121,7 @@ it('reads the list again when a project was removed during the reading', async (
   expect(await reading).toEqual([OTHER]);
 });
 
-it('follows the choice of another window unless its address names a project', async () => {
+it('follows the choice of another window, unless the page’s own address contains a project', async () => {
   const context = new ProjectContext();
   await context.setOwner('lan');
   const chosen = (newValue: string) =>

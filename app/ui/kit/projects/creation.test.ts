@@ -58,7 +58,7 @@ test.each([
   ['此项目已删除，请使用新编号创建', true],
   ['创建请求编号已用于其他项目', true],
   ['项目保存位置已失效，请重新选择', false],
-])('after "%s" the next try has another id: %s', async (text, another) => {
+])('after the refusal "%s", the next try uses a new id: %s', async (text, another) => {
   refusal = text;
   await expect(createProject(await page(), '山海', 'studio', null)).rejects.toThrow(text);
   refusal = '';

@@ -41,7 +41,7 @@ function lastChange({ updatedAt, createdAt }: LocalProject): string {
   return Number.isNaN(date.getTime()) ? '独立保存素材与创作记录' : `项目更新于 ${days.format(date)}`;
 }
 
-/** The newest first. Equal ones keep the order of the list, and those without a date come last. */
+/** Returns the projects to show, the newest first. Projects without a date come last. */
 function projectsFor(projects: readonly LocalProject[], next: ProjectDestination, kind: Kind): LocalProject[] {
   const fits = (project: LocalProject) => {
     const canvas = isCanvas(project);

@@ -19,7 +19,7 @@ export interface PackagedEditor {
 }
 
 export interface PackageMetadata {
-  /** A text has no file, and so no entry name. */
+  /** An asset that is only a text has no file, and therefore no `name`. */
   assets?: { name?: string; asset: LibraryAsset }[];
   audio?: { name: string; id: string }[];
   editors?: PackagedEditor[];

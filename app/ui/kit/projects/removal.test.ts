@@ -49,7 +49,7 @@ const WORKFLOW = '这个项目的剧本工作流还有视频正在处理，请�
 test.each<[string, () => unknown, string]>([
   ['a video task', () => tasks('reconciliation_required'), '这个项目还有任务正在生成，请完成后再删除。'],
   [
-    'an answer',
+    'an assistant answer that has not arrived',
     () => {
       keep('davedu-chat-index-v1:%E5%85%B0', { threads: [{ id: 't', projectId: 'p1' }] });
       keep('workflow-assistant-v1:%E5%85%B0:p1', { pending: { id: 1 } });
@@ -57,7 +57,7 @@ test.each<[string, () => unknown, string]>([
     CHAT,
   ],
   [
-    'a picture on the canvas',
+    'a queued video on the canvas',
     () =>
       put('creativeCanvas', 'boards', {
         scope: 'account:%E5%85%B0',

@@ -16,7 +16,7 @@ function place<Tag extends 'section' | 'div'>(tag: Tag, id: string, before: Elem
   return element;
 }
 
-/** Puts the views into the page, once. */
+/** Puts the views into the page, unless they are already there. */
 export function mountProjectViews(context: ProjectContext): void {
   if (document.getElementById('projectContextBar')) return;
   const home = document.getElementById('studioHomeView');

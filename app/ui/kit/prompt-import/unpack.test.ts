@@ -52,7 +52,7 @@ test.each<[string, () => File | Promise<File>, string[]]>([
     ['list.json · 1=先写远景。', 'list.json · 2=再写特写。', 'inner.zip / 分镜.txt=分镜规则：一镜一个动作。\n'],
   ],
   ['a RAR', () => sample('prompts.rar'), ['example/foo/bar.txt=foobar', 'example/hoge.txt=hogehoge']],
-  ['three levels', () => nested(3), ['2.zip / 1.zip / a.txt=正文']],
+  ['three nested ZIP files', () => nested(3), ['2.zip / 1.zip / a.txt=正文']],
   ['a Skill package', () => zip('a.skill', new File(['主'], 'x/skill.md'), new File(['次'], 'b.txt')), ['x/skill.md=主']],
   [
     'a ZIP packed by macOS',
@@ -62,8 +62,8 @@ test.each<[string, () => File | Promise<File>, string[]]>([
     },
     ['内.zip / a.txt=甲'],
   ],
-  ['GB18030 under any name', () => new File([Uint8Array.of(0xbe, 0xe7, 0xb1, 0xbe, 13, 10)], 'a.xyz'), ['a.xyz=剧本\r\n']],
-  ['a list that is a document', () => json(['甲', 1]), ['a.json=["甲",1]']],
+  ['a GB18030 text with any name', () => new File([Uint8Array.of(0xbe, 0xe7, 0xb1, 0xbe, 13, 10)], 'a.xyz'), ['a.xyz=剧本\r\n']],
+  ['a JSON list of other values than texts', () => json(['甲', 1]), ['a.json=["甲",1]']],
   [
     'an editor workflow',
     () => json(WORKFLOW),

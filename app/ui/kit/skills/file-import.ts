@@ -77,7 +77,7 @@ export async function readSkillFolder(chosen: readonly File[]): Promise<Imported
   return { ...packageFromFiles(files), name: files[0]?.path.split('/')[0] ?? '' };
 }
 
-/** Says whether a file is a Skill or only a template, and gives its name: the one in the block at its top comes first. */
+/** Tells whether a file is a Skill or a template, and gives its name. A name in the block at the text's top comes first. */
 export function describeImport(fileName: string, imported: ImportedSkill): { type: 'skill' | 'template'; name: string } {
   const lines = imported.content.split(/\r\n?|\n/);
   const opening = lines.findIndex(line => line.trimEnd() === '---');

@@ -50,7 +50,7 @@ interface DocumentRecord<Value> {
   value: Value;
   /** The JSON text of the value that the library last confirmed. */
   synced: string;
-  /** The one change in flight; its JSON text is the body of the write. */
+  /** The change that is being sent, or null. Its JSON text is the request's body. */
   pending: DocumentReply<Value> | null;
 }
 
@@ -77,7 +77,7 @@ export class ProjectDocument<Value = unknown> {
     this.storedText = localStorage.getItem(this.key);
   }
 
-  /** The value to show. Must succeed once before anything is staged. */
+  /** Returns the value to show. This must succeed once before `stage` may be called. */
   async load(): Promise<Value> {
     const saved = await workflowRequest<DocumentReply<Value>>(this.path, { owner: this.owner });
     if (localStorage.getItem(this.key) !== this.storedText) throw new Failure('项目在读取期间被另一页面更新，请刷新后继续');

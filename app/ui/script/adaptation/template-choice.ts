@@ -32,7 +32,7 @@ async function checkSiteSkills(owner: string): Promise<void> {
 export class TemplateChoice {
   chosen!: AdaptationTemplate;
   note = { text: '', error: false };
-  /** A file or a library template is being read, or the choice is being saved. */
+  /** Set while a file or a library template is being read, or while the choice is being saved. */
   working: 'loading' | 'saving' | null = null;
 
   private saved = '';

@@ -1,5 +1,5 @@
-// A model's shots are accepted only if their texts are exact slices of the piece that cover it in order, with only white space
-// between them.
+// A model's shots are accepted only if their texts are exact slices of the requested piece of the script. Together they must
+// cover the whole piece in order, except for white space between them.
 import { Failure } from '../../../rules/failure.ts';
 import { validatePromptPolicy } from '../../../rules/prompt-policy.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';

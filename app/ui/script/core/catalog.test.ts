@@ -82,7 +82,7 @@ describe('references', () => {
     ['@某人', []],
   ])('are found correctly in %j', (text, expected) => expect(referenced(text)).toEqual(expected));
 
-  it('choose the version, and are delivered under the library’s name', () => {
+  it('choose the asset version, and are sent with the name of its image in the library', () => {
     const text = '@林雪红衣版 回头，“@林雪红衣版”';
     const refs = studioShotReferences([base, red], text);
     const hall = assetOf('大殿', { kind: 'scene' });

@@ -1,4 +1,4 @@
-// Imports texts as episodes. A text may contain several episodes; shots can be made only when it is known to be a single one.
+// Imports texts as episodes. A text may contain several episodes. Shots can be made only after it is confirmed as a single one.
 import { Failure } from '../../../rules/failure.ts';
 import { isFilled } from '../../../rules/text.ts';
 import { hasResults, isTooLongToAdapt } from './adaptation.ts';

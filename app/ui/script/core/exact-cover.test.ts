@@ -126,7 +126,7 @@ describe('generated texts', { timeout: 120_000 }, () => {
     expect(cutInSeveral).toBeGreaterThan(20);
   });
 
-  it('are covered by the model’s shots except for white space, and the shots are refused if one character is missing', () => {
+  it('are covered by the shots except for white space, and shots with a missing character are refused', () => {
     const words = (text: string) => text.replace(/\s/g, '');
     for (const piece of sources.flatMap(source => attempt(promptScriptChunks, source) ?? [])) {
       const shots = splitIntoShots({ text: piece, context: '', knownPeople: [], style: '' });

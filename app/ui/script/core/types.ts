@@ -150,7 +150,7 @@ export interface RequestHolder<Request = StudioRequest> {
   request?: Request;
   /** The last request that ended without a usable answer. */
   failedRequest?: Request;
-  /** The user stopped waiting, and the cloud didn't know the request. Removed when the request is sent or read again. */
+  /** True if the user stopped waiting and the cloud didn't know the request. Removed when the request is sent or read again. */
   resubmit?: boolean;
 }
 
@@ -379,7 +379,7 @@ export interface EpisodeAdaptation extends RequestHolder<AdaptationRequest> {
   result?: AdaptationResult;
   requestId?: string;
   applied?: boolean;
-  /** Absent counts as confirmed. */
+  /** False until the user has reviewed the screenplay. A record without this field counts as reviewed. */
   reviewConfirmed?: boolean;
   /** A record with this mark doesn't resume automatically. */
   recoveryState?: 'stopped' | 'error';

@@ -61,7 +61,7 @@ async function openDraft({ page, studio }: Parts): Promise<void> {
 const ASK_FOR_STYLE = '请先设置画风，再导入网文开始改编。';
 const REQUESTS_KEPT = '已保留未完成请求，可继续查询原结果。';
 
-/** Removes the first message once it no longer applies: the style step is done or left, or the open requests have ended. */
+/** Removes the first message when it is out of date: the style step is done or left, or no request is unfinished any more. */
 export function dropOldGreeting({ page, studio }: Pick<Parts, 'page' | 'studio'>, styleJustChosen: boolean): void {
   const isOld = (text: string) =>
     (text === ASK_FOR_STYLE && (styleJustChosen || studio.step() !== 'style')) ||

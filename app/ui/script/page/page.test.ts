@@ -30,7 +30,7 @@ test('saving while the draft is being replaced does not bring the old draft back
   await page.save();
 });
 
-test('typing outside an episode is saved once, with the whole draft, and later saves keep it', async () => {
+test('several keystrokes in one part of the draft cause one save, and the other parts are kept', async () => {
   const { page, stored } = await openPage();
   const [episode] = page.draft!.episodes;
   for (const name of ['夜', '夜行', '夜行录']) page.type(draft => Object.assign(draft, { name }));

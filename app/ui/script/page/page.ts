@@ -29,9 +29,9 @@ export class ScriptPage {
   doc: NovelDocument | undefined;
   draft: NovelScriptDraft | undefined;
   load: { state: 'loading' | 'ready' } | { state: 'error'; message: string } = { state: 'loading' };
-  /** The session has ended, or the page is being hidden. */
+  /** True when the session has ended, or the page is being hidden. */
   dead = false;
-  /** Another window has changed the draft. Only a reload resumes. */
+  /** True when another window has changed the draft. The page must then be reloaded. */
   conflict = false;
   busy = false;
   modelChanging = false;

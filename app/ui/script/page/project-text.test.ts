@@ -6,7 +6,7 @@ import { createProjectText } from './project-text.ts';
 const CLOUD = { version: 1, text: '旧剧本', assets: [{ id: 'cat' }], shots: [{ title: '一' }] };
 let document: { revision: number; value: Record<string, unknown> | null };
 let writes: number;
-/** Runs once the document has been read, before it is written. */
+/** Runs after the document has been read and before it is written. */
 let meanwhile: () => void;
 
 beforeEach(() => {

@@ -50,7 +50,7 @@ test('a body of exactly the limit is read', async () => {
   expect(await readStudioResponse(stream(padded(MAX_BYTES)))).toEqual({ prompt: '雨夜' });
 });
 
-test('a stop ends a silent stream at once, and is reported as a stop', async () => {
+test('a stop ends a silent stream immediately, and is reported as a stop', async () => {
   const stop = new AbortController();
   const reading = readStudioResponse(stream([bytes(WAITING)], false), { signal: stop.signal });
   setTimeout(() => stop.abort(new Error('stopped')));

@@ -23,12 +23,12 @@ export type TaskScope = 'adaptation' | 'episodes' | 'shots' | 'batch' | 'assets'
 export interface StudioHost {
   readonly projectId: string;
   owner(): string;
-  /** Absent until loaded. Clearing or restoring the draft replaces this object, so compare it after every wait. */
+  /** Undefined until the draft is loaded. Clearing or restoring it replaces this object, so compare the objects after a wait. */
   draft(): NovelScriptDraft | undefined;
-  /** False once the session has ended or the page is being hidden. */
+  /** False after the session has ended, and while the page is being hidden. */
   active(): boolean;
   locked(): boolean;
-  /** Throws when nothing may be written any more: another account, project or window, or a failed store. */
+  /** Throws if the draft must not be changed now: the account or project has changed, or another window has saved the draft. */
   guard(): void;
   /** Calls `guard`, makes the change, starts a save and redraws. Shows errors as status. Does nothing while the page is busy. */
   edit(change: () => void): void;
@@ -88,7 +88,7 @@ export interface StudioTask extends Activity {
 /** Where the user is. Nothing of it is saved in the draft. */
 export interface StudioView {
   step: StudioStep;
-  /** True while no art style is chosen. Every other step is closed then. */
+  /** True while no art style is chosen. The user can't open any other step then. */
   stylePending: boolean;
   filter: AssetFilter;
   assetScope: 'current' | 'all';

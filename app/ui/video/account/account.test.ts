@@ -174,7 +174,7 @@ test('a password change that ends the session counts as a success', async () => 
   expect([page.authState.authenticated, locked(), message()]).toEqual([false, true, '密码修改成功，请使用新密码登录']);
 });
 
-test('nobody is signed out while paid tasks are not on the disk', async () => {
+test('the user stays signed in while records of paid tasks cannot be stored', async () => {
   fill({ Username: 'demo', Password: SAMPLE_PASSWORD });
   await page.submitAuthForm();
   expect(page.authState.user?.username).toBe('demo');

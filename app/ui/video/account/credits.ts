@@ -53,7 +53,7 @@ export async function refreshLoginStatus(): Promise<void> {
 
 let creditsRequest: Promise<number | undefined> | null = null;
 
-/** Only one read runs at a time. Callers that come during it get the same result. */
+/** Only one read runs at a time. Calls during a read get its result, too. */
 export function refreshCredits(): Promise<number | undefined> {
   creditsRequest ??= refreshCreditsOnce().finally(() => {
     creditsRequest = null;

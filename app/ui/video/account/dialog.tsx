@@ -34,7 +34,7 @@ const DESCRIPTIONS: Record<AuthMode, string> = {
   reset: '请输入注册邮箱和当前密码，再设置新密码。',
 };
 
-/** Drawn once; `drawSignIn` fills it. */
+/** Drawn only once. `drawSignIn` fills it. */
 export function SignInDialog(): VNode {
   return (
     <Modal id="configModal" class="sign-in" aria-labelledby="authHeading">

@@ -1,5 +1,5 @@
-// Requests that belong to the signed-in account: signing in and out, the account's records, lookups of submissions. Each is
-// sent once. Only the reading of the task history may be repeated, since it changes nothing and the list waits for it.
+// Requests that belong to the signed-in account: signing in and out, the account's records, lookups of submissions. Only the
+// reading of the task history is repeated automatically, because it changes nothing and the list waits for it.
 import { customerErrorMessage } from '../../../rules/notice.ts';
 import { objectOf } from '../../../rules/records.ts';
 import { RequestFailure, request } from '../../kit/request.ts';

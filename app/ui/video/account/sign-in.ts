@@ -76,7 +76,7 @@ const entries = (): Entries => ({
   emailCode: typed('authEmailCodeInput').trim(),
 });
 
-/** The first mistake in what was typed, or nothing. When signing in, only the cloud checks the password. */
+/** Returns the first mistake in what was typed, or ''. When signing in, only the cloud checks the password. */
 function wrongEntry(mode: AuthMode, entry: Entries): string {
   if (!entry.username) return '请输入账号';
   if (mode === 'login') return '';

@@ -22,7 +22,7 @@ class Account extends Store {
 }
 export const authState = new Account();
 
-/** The account that is signed in now, or nothing. Work that waits compares it before and after. */
+/** The name of the signed-in account, or ''. Work that waits compares the name before and after the wait. */
 export const signedInName = (): string => (authState.authenticated && authState.user?.username) || '';
 
 /** Whether the account may use the public API. */

@@ -1,5 +1,5 @@
-// The full values of the keys that one account made on this device. The cloud gives a value once, so this copy is the only one:
-// it is kept in the system's protected store, never in the page's own, and is never overwritten before it has been read.
+// The full values of the keys that one account made on this device. The cloud gives each value only once, so there is no other
+// copy. It is kept in the system's protected store, never in the page's own, and is never overwritten before it has been read.
 import { serial } from '../../../rules/queue.ts';
 import { objectOf } from '../../../rules/records.ts';
 import { desktop } from '../../kit/desktop.ts';
@@ -41,7 +41,7 @@ export class KeptKeyValues {
     for (const [id, value] of valuesIn(text)) if (!this.values.has(id) && !this.deleted.has(id)) this.values.set(id, value);
   }
 
-  /** True once the store has answered, even if it is empty. */
+  /** Returns true if the store has answered, even if it is empty. */
   private async readOnce(): Promise<boolean> {
     if (this.isRead) return true;
     const text = await desktop

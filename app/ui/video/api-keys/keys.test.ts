@@ -30,7 +30,7 @@ afterEach(async () => {
   await cloud.close();
 });
 
-test('stored values that can’t be read yet aren’t overwritten, and are merged with newer ones later', async () => {
+test('stored values that can’t be read yet are kept, and are merged with newer ones later', async () => {
   const name = userApiKeyOwner();
   store.texts.set(name, '{"old":"first"}');
   store.locked = true;
@@ -62,7 +62,7 @@ test('a key that arrives after another account has signed in is stored for its o
   expect([keys.state.revealed, keys.state.keys, say.mock.calls]).toEqual([null, [], []]);
 });
 
-test('a limit is digits with at most six decimals, or nothing', () => {
+test('a limit is a plain number with at most six decimals, or empty', () => {
   expect(['0', ' 1.5 ', '1000000000', ''].map(parseQuota)).toEqual([0, 1.5, 1_000_000_000, null]);
   for (const text of ['1.1234567', '-1', '1e3', '1,000', '1000000000.5']) expect(parseQuota(text)).toBeUndefined();
 });

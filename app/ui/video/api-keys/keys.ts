@@ -1,5 +1,5 @@
-// The account's keys for the public API. Everything here belongs to one account: an answer that arrives after another has signed
-// in shows nothing and changes nothing.
+// The account's keys for the public API. Everything here belongs to one account: if another account has signed in by the time an
+// answer arrives, the answer shows nothing and changes nothing.
 import { messageOf } from '../../../rules/failure.ts';
 import { isObject, type JsonObject, objectOf, stringOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
@@ -17,7 +17,7 @@ export interface ApiKey {
   prefix: string;
   createdAt: unknown;
   lastUsedAt: unknown;
-  /** Null: no limit. */
+  /** Null if the key has no limit. */
   quotaLimit: number | null;
   quotaUsed: number;
   quotaRemaining: number | null;

@@ -1,4 +1,4 @@
-// The file behind a library asset, for everything that needs bytes: uploads, copies, and references whose upload is lost.
+// Reads the file of a library asset, for uploads, for copies, and for references whose upload is lost.
 import { fromBase64 } from '../../../rules/bytes.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';

@@ -48,7 +48,7 @@ test.each([
   ['notes.md', 'text/markdown', 'text'],
   ['logo.svg', 'image/svg+xml', 'image'],
   ['clip.m4v', '', 'media'],
-])('%s (%s) is taken as %s', (name, type, kind) => {
+])('the file %s with the type "%s" counts as %s', (name, type, kind) => {
   const file = new File([], name, { type });
   const is = { image: isImageFile(file), text: isTextFile(file), media: isReferenceMediaFile(file) };
   expect(is).toEqual({ image: false, text: false, media: false, [kind]: true });

@@ -13,7 +13,7 @@ export const fileStem = (name: string): string => name.replace(/\.[^./\\]+$/, ''
 
 const CHINESE = /[\u3400-\u9fff]+/;
 
-/** What prompts call a picture: the first Chinese words of its file name, else its plain letters. */
+/** Returns a picture's name for prompts: the first Chinese words of its file name, or its plain letters if there are none. */
 export function extractChineseAssetName(name: string): string {
   const stem = fileStem(name);
   return CHINESE.exec(stem)?.[0] ?? (stem.replace(/[^\w-]/g, '').slice(0, 32) || 'asset');

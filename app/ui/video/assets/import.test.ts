@@ -37,7 +37,7 @@ test('files are named before the first is saved, in the order of their names', a
   });
 });
 
-test('failures stay visible, the rest is saved, and the report says both', async () => {
+test('failed files stay visible, the others are saved, and the report mentions both', async () => {
   library.beforeSave = ({ name }) => {
     if (name?.startsWith('坏')) throw new Error('磁盘已满');
   };

@@ -55,7 +55,7 @@ function assignNames(files: readonly File[]): Queued[] {
   });
 }
 
-/** Replaces the record if a background read has already added it. */
+/** Puts the asset first in the list. If a background read has already added it, its record is replaced. */
 function putFirst(asset: PageAsset): void {
   assetLibrary.set({ assets: [asset, ...assetLibrary.assets.filter(({ id }) => id !== asset.id)] });
 }

@@ -51,7 +51,7 @@ test.each([
   ['another asset', {}, { librarySourceUrl: '/api/library/assets/b/content?version=1' }, ''],
   ['another person', { sourceImageOwner: 'bob' }, {}, ''],
   ['a file that is gone', { mediaMissing: true }, {}, ''],
-])('a reference is previewed only from the version of the library asset that it names: %s', (_case, asset, item, address) => {
+])('a reference is previewed only from its own version of the library asset: %s', (_case, asset, item, address) => {
   const dataUrl = '/api/library/assets/a/content?version=1';
   assetLibrary.set({
     assets: [{ id: 'a', name: '斗笠客', version: 1, localSaved: true, sourceImageOwner: 'lin', dataUrl, ...asset }],
@@ -96,7 +96,7 @@ test('a video tries its covers one after another', () => {
   vi.unstubAllGlobals();
 });
 
-test('the wheel scrolls a list faster, and at its end the page', () => {
+test('the wheel scrolls a list faster, and scrolls the page at the end of the list', () => {
   const list = document.createElement('div');
   Object.defineProperties(list, { scrollHeight: { value: 180 }, clientHeight: { value: 100 } });
   bindWheelBoost(list, 1.5);

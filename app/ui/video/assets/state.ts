@@ -43,7 +43,7 @@ export interface PageAsset {
 /** One file of an import; `name` is the name of the file. */
 export interface AssetBatchItem {
   name: string;
-  /** Empty when the file never became a record. */
+  /** The id of the file's asset record; empty if none was made. */
   assetId: string;
   status: 'stored' | 'failed';
   error: string;

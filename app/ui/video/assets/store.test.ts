@@ -51,7 +51,7 @@ describe('with the library', () => {
     expect(assetLibrary.assets[0]?.pendingUpload).toBeFalsy();
   });
 
-  test('only the open project is shown, the newest first, whatever form its times have', async () => {
+  test('only assets of the open project are shown, the newest first, even if their times have different formats', async () => {
     const times = { old: 1_700_000_000_000, new: '2026-01-05T08:00:00.000Z', unknown: 'gestern' };
     for (const [id, createdAt] of Object.entries(times)) library.stored.set(id, asset(id, { createdAt }) as never);
     library.stored.set('foreign', asset('foreign', { projectId: 'p2' }) as never);

@@ -49,7 +49,7 @@ export class AssetThumbnails {
   /** Pictures of the grid that wait for their copy. */
   private waiting = new Set<HTMLImageElement>();
 
-  /** `owner` returns the account that this cache serves, or nothing once another account has signed in. */
+  /** `owner` returns the account that this cache serves, or an empty text after another account has signed in. */
   constructor(private readonly owner: () => string) {
     // `scrollMargin` is the same margin inside lists that scroll.
     const options: IntersectionObserverInit & { scrollMargin: string } = { rootMargin: MARGIN, scrollMargin: MARGIN };
@@ -89,7 +89,7 @@ export class AssetThumbnails {
     return this.join(key, async () => {
       const stored = await this.stored(key);
       isSame();
-      // Copies on the disk are returned at once, without waiting for other pictures to be read.
+      // Copies on the disk are returned immediately, without waiting for other pictures to be read.
       if (stored) return stored;
       return this.reads.run(this.ended.signal, async () => {
         isSame();
@@ -169,7 +169,7 @@ export class AssetThumbnails {
   /** Sizes of the copies on the disk, the oldest first. */
   private sizes: Promise<Map<string, number>> | undefined;
 
-  /** Loads this account's copies into memory, once: reading them one by one is too slow for fast scrolling. */
+  /** Loads all copies of this account into memory the first time. Reading them one by one is too slow for fast scrolling. */
   private readAll(): Promise<Map<string, number>> {
     this.sizes ??= store
       .run(['previews'], 'readonly', tx => tx.all('previews'))
@@ -215,7 +215,7 @@ export class AssetThumbnails {
     this.waiting.delete(image);
   }
 
-  /** Finds the pictures without a copy. Stored copies are shown at once, the others are made when they come near the view. */
+  /** Finds the pictures without a copy. Stored copies are shown immediately. The others are made when they come near the view. */
   attach(root: ParentNode): void {
     if (this.ended.signal.aborted) return;
     const images = new Set(root.querySelectorAll<HTMLImageElement>('img[data-thumbnail-src]:not([src])'));

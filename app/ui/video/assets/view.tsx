@@ -56,7 +56,7 @@ interface LibraryViewProps {
   initial: string;
   isFiltered: boolean;
   isSearching: boolean;
-  /** The library is being changed. */
+  /** True while the library is being changed. */
   busy: boolean;
   duplicating: boolean;
   isLocal: boolean;

@@ -16,7 +16,7 @@ vi.mock('../assets/store.ts', async original => ({
 test.each([
   ['another document', (source: BatchSource) => source.importFiles([new File(['["新"]'], '新.json')])],
   ['another split', (source: BatchSource) => source.analyze()],
-])('a refused card that is made again does not count for a shot of %s', async (_, change) => {
+])('a card of an old shot that is made again does not count for a shot of %s', async (_, change) => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   projectEditor.set({ projectEditorInitialized: true });
   taskList.set({ tasks: [] });

@@ -71,7 +71,7 @@ test('importing a storyboard stops a waiting card that the user has made again, 
   expect(areLetThrough()).toEqual([false, false]);
 });
 
-test('a regenerated card is not sent once a storyboard runs in another page, until the user regenerates it again', async () => {
+test('a regenerated card is not sent after a storyboard was started in another page', async () => {
   const { session, run, studio, batch } = await openPage('雨');
   run.setRunning(batch, true);
   await studio.importStudio(storyboard('雨停了'));

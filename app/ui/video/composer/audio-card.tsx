@@ -34,7 +34,7 @@ interface AudioCardOptions {
 const PLAYABLE = /^(?:https?|blob):$/;
 const options = new WeakMap<ReferenceAudioCard, AudioCardOptions>();
 
-// ---- What it plays
+// ---- Playing
 
 /** Plays the picked file as long as there is one, so that the end of its upload doesn't interrupt the sound. */
 function sourceOf(card: ReferenceAudioCard): string {

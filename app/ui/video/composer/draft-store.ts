@@ -1,7 +1,7 @@
 // The composer's drafts on disk. A draft contains the files of its references, and the browser copies every file at every write.
 // With a clip in the composer, each pause in typing would write a hundred megabytes, and a closing window has no time for that.
-// So the whole record is written only when its files change. Other changes go into a small record beside it, which names each
-// file by a mark. The small record is merged into the large one when there is time.
+// So the whole record is written only when its files change. Other changes go into a small record beside it, which contains a
+// unique mark instead of each file. The small record is merged into the large one when there is time.
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
@@ -80,7 +80,7 @@ async function writeWhole(draft: ProjectEditorDraft): Promise<void> {
 let leaving = false;
 window.addEventListener('pagehide', () => (leaving = true), { capture: true });
 window.addEventListener('pageshow', () => (leaving = false));
-/** Counts each draft's writes: only the newest may be taken into the large record later. */
+/** Counts each draft's writes: only its newest small record may be merged into the large one. */
 const writes = new Map<string, number>();
 
 export async function writeDraft(draft: ProjectEditorDraft): Promise<void> {

@@ -32,7 +32,7 @@ function insertTag(root: HTMLElement, tag: HTMLElement): void {
 const isOn = (tag: HTMLElement, { startContainer: node, startOffset }: Range) =>
   tag.contains(node) || node.childNodes[startOffset] === tag;
 
-/** Inserts a reference into the composer's editor, at the caret or at `range`. With `existing`, that tag is moved there. */
+/** Inserts a reference into the composer's editor, at the caret or at `range`. A tag given as `existing` is moved there. */
 export function insertImageRef(item: Referable, range?: Range | null, existing?: HTMLElement | null): void {
   const root = editor();
   if (!root || (range && existing && isOn(existing, range))) return;
@@ -109,7 +109,7 @@ async function dropInEditor(event: DragEvent): Promise<void> {
   }
 }
 
-/** Lets the tags of any other editor be dragged to another place in it. */
+/** Lets the user drag a tag to another place in the same editor. For editors other than the composer's. */
 export function moveTagsByDrag(root: HTMLElement): void {
   root.addEventListener('drop', event => {
     const { refEl: tag } = dragged;

@@ -1,6 +1,6 @@
 // Undo and redo for an editor that both the user and the program change. The browser's own history doesn't know the program's
 // changes, such as inserted references, and would bring back text of another project. This history consists of DOM changes:
-// undoing a step reverses its changes, and the changes made by that are the step to redo.
+// undo reverses the changes of a step, and redo reverses what undo has changed.
 
 interface Caret {
   anchor: [node: Node, offset: number];
@@ -16,7 +16,7 @@ interface Step {
 export interface EditHistory {
   /** Clears the history, because the editor now holds something else. */
   forget(): void;
-  /** Resolves when no input method is composing. Until then its text must not be touched. */
+  /** Resolves when no input method is composing. Until then, the editor's text must not be changed. */
   whenCompositionEnds(): Promise<void>;
 }
 

@@ -78,7 +78,7 @@ export async function handlePromptFiles(files: readonly File[], range?: Range | 
   // Upload both at the same time, so that all references are in the draft from the start, however long the pictures take.
   const [images, media] = await Promise.all([uploadFiles(files), uploadReferenceMedia(files)]);
   if (!projectEditorScopeMatches(scope)) return true;
-  // The message of the one that ended last has replaced the other's, so show the problems of both.
+  // The upload that ended last has replaced the message of the other one, so show the problems of both.
   const problems = [images.problem, media.problem].filter(problem => problem !== undefined);
   if (problems.length) showUploadProblems(problems);
   if (!texts.total) return true;

@@ -15,7 +15,7 @@ beforeEach(() => {
   sent.mockReset();
 });
 
-test('an asset that the prompt names becomes a reference, once', async () => {
+test('an asset that the prompt names becomes a reference only once', async () => {
   editor()?.append('一只小猫咪在雨里');
   assetLibrary.set({
     assets: [asset('cat', { name: '猫' }), asset('dog', { name: '狗' }), asset('rain', { name: '雨', mediaType: 'audio' })],

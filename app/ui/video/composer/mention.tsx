@@ -75,7 +75,7 @@ async function choose({ item, asset }: Candidate): Promise<void> {
 
 // ---- The list
 
-/** Which entry the keyboard is on; none until an arrow key is pressed, so that Enter still ends a line. */
+/** Index of the entry chosen with the arrow keys, or -1 before any arrow key was pressed. Enter then still starts a new line. */
 let active = -1;
 let shown: Candidate[] = [];
 

@@ -155,7 +155,7 @@ test('a cleared draft stays cleared when the delayed write of an older version i
   expect(await stored('cleared')).toBe('');
 });
 
-test('two files of one name, size and date each come back with their own bytes', async () => {
+test('two files with the same name, size and date are each restored with their own bytes', async () => {
   const images = [withFile('甲', 'a'), withFile('乙', 'b')];
   for (const prompt of ['一', '一二']) await writeDraft(draft('twins', prompt, images));
   const read = (await readDraft('linxi', 'twins'))?.images ?? [];

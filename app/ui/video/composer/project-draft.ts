@@ -86,7 +86,7 @@ export function captureProjectEditorDraft(scope = projectEditor.projectEditorSco
   return held?.draft && isSame(held.scope, scope) ? held.draft : readComposer(scope);
 }
 
-/** Adds the second draft to the first. If a name of its pictures is taken, the picture gets a new name, also in its prompt. */
+/** Adds the second draft to the first. If both have a picture of the same name, the second one is renamed, also in its prompt. */
 export function joinDrafts(first: ProjectEditorDraft, second: ProjectEditorDraft): ProjectEditorDraft {
   const used = new Set(first.images.map(({ name }) => name));
   const images = second.images.map(image => ({ ...image, name: makeUniqueName(image.name, used) }));

@@ -53,7 +53,7 @@ test.each([
   ['主体 cat=@、狗=@ 提示词：斗笠客=@', ['cat'], ['狗']],
   ['画面\n主体：cat=@\n斗笠客=@', ['cat'], []],
   ['斗笠客=@', [], []],
-])('from the prompt %j the subjects %j are bound', (prompt, bound, missing) => {
+])('the subjects in the prompt %j that become references are %j', (prompt, bound, missing) => {
   root.textContent = prompt;
   // A sound is never used instead of a picture of the same name.
   const sounds = [{ id: 'sound', name: 'cat', type: 'audio' }];

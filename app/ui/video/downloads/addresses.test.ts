@@ -32,7 +32,7 @@ test.each([
     '/api/library/assets/a/content?version=2&download=1&filename=',
   ],
   [
-    'a supplier',
+    'a video of a supplier',
     'https://supplier.example/a.mp4',
     undefined,
     '/api/derodo-download?url=https%3A%2F%2Fsupplier.example%2Fa.mp4&filename=',

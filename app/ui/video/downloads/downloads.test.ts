@@ -108,7 +108,7 @@ test.each([
   expect(file.cancel).toHaveBeenCalledTimes(vi.mocked(createGrowingFile).mock.calls.length);
 });
 
-test('a package is finished once the desktop has saved it, and it contains the videos that arrived', async () => {
+test('a package is finished when the desktop has saved it, and it contains the videos that arrived', async () => {
   const bytes: number[] = [];
   let saved = (_end: DownloadEnd) => {};
   const disk = new Promise<DownloadEnd>(resolve => (saved = resolve));

@@ -15,7 +15,7 @@ import type { FromPackageWorker, ToPackageWorker } from './video-package-worker.
 
 export const sanitizePackageName = (value: string): string => fileName(value.trim().replace(/\.zip$/i, ''), 'package');
 
-/** Numbers names that were used before, even if the earlier file has been deleted. */
+/** Returns a package's file name. A name that was used before gets a number, even if the earlier file has been deleted. */
 export function uniquePackageDownloadName(value: string): string {
   const base = sanitizePackageName(value);
   const history = objectOf(safeStorageJsonGet<unknown>(storedKeys.packageNameHistory, {}));

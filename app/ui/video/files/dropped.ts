@@ -39,7 +39,7 @@ export async function collectFilesFromHandle(handle: FileSystemHandle, parentPat
 export const readEntryFile = (entry: FileSystemFileEntry): Promise<File> =>
   new Promise((resolve, reject) => entry.file(resolve, reject));
 
-/** A reader gives a folder in portions; an empty one is the last. */
+/** Returns all entries of a folder. The reader gives them in portions, and an empty portion means the end. */
 export async function readAllDirectoryEntries(reader: FileSystemDirectoryReader): Promise<FileSystemEntry[]> {
   const entries: FileSystemEntry[] = [];
   for (;;) {

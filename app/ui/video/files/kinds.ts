@@ -4,7 +4,7 @@ import { type FileKind, kindOf } from '../../../rules/media-types.ts';
 
 type Picked = (Pick<File, 'name' | 'type' | 'webkitRelativePath'> & { relativePath?: string }) | null | undefined;
 
-/** A file out of a dropped folder may have its name in its path alone. */
+/** A file from a dropped folder may have its name only in its path. */
 const fileKind = (file: Picked): FileKind =>
   file ? kindOf({ name: file.name || file.relativePath || file.webkitRelativePath, type: file.type }) : '';
 

@@ -152,7 +152,6 @@ export function openUserVideoHistory(): void {
   void reload();
 }
 
-/** Returns what the account's list says about a row now. */
 let latest: LatestRow = () => undefined;
 
 export function renderUserVideoHistory(): void {

@@ -1,5 +1,5 @@
-// Moves assets and videos from before there were projects into a project. An asset is copied, and the original stays. A video
-// task is bound to the project, so that its video is saved there from then on.
+// Moves assets and videos from the time before projects existed into a project. An asset is copied, and the original stays. A
+// video task is assigned to the project, so that its video is saved there from then on.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isSkillAsset } from '../../../rules/library-items.ts';
 import { objectOf, own } from '../../../rules/records.ts';
@@ -182,7 +182,7 @@ export class OldContent {
     return !this.busy && !this.loading && this.selected.size > 0 && targetProjects().some(({ id }) => id === this.target);
   }
 
-  /** What fails stays selected for another try, and doesn't stop the rest. */
+  /** Items that fail stay selected for another try, and don't stop the rest. */
   async assign(): Promise<void> {
     if (!this.canAssign) return;
     const { target } = this;

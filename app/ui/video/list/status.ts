@@ -55,7 +55,7 @@ export function taskStatusMeta(task: VideoTaskRecord, context: CardContext = rea
   const status = describe(task, services);
   if (!FINISHED.has(task.status) || services.upscale?.presentation?.(task)) return status;
   if (services.projects?.enabled && task.projectId && wasOrderedHere(task)) {
-    // A video that the cloud no longer has can't still be on its way to the disk.
+    // If the cloud no longer has the video, nothing can still be saving it.
     const underWay = task.historyArchived ? status.hint : '视频正在自动保存，点击查看作品中心';
     const hint = savedVideoUrl(task, services)
       ? '视频已自动保存到上方作品中心，点击查看'

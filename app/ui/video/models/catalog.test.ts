@@ -50,7 +50,7 @@ const choose = (id: string, value: string) => {
   element(id).dispatchEvent(new Event('change', { bubbles: true }));
 };
 
-test('a catalog row is read in every spelling', () => {
+test('a catalog row is read with any of the known field names', () => {
   const read = (row: ModelCatalogRow) => readModel({ id: 'm', ...row });
   expect(read({ resolutions: [1080, '720P', 'a b'] }).variants.map(one => one.resolution)).toEqual(['1080p', '720P']);
   expect(read({ capabilities: { default_resolution: '4k' }, cost: 3 }).variants).toEqual([
@@ -63,7 +63,7 @@ test('a catalog row is read in every spelling', () => {
   expect(read({ media_types: 'video', supportsVideo: false }).capabilities.video).toBe(false);
 });
 
-test('the chosen resolution survives changes of the catalog and of its spelling', () => {
+test('the chosen resolution stays chosen when the catalog changes or spells it differently', () => {
   const tiers = (...names: string[]) => renderDerodoModels([{ id: 'm', resolutions: names }]);
   const saved = (value: string) => localStorage.setItem('rozudovu_derodo_resolution_v1:m', value);
   for (const [value, names, result] of [
@@ -168,7 +168,7 @@ test('the controls show the price that will be charged, and why nothing can be g
   ]);
 });
 
-test('a failed refresh keeps the models, a refused one disables them, and callers at the same time share a load', async () => {
+test('a failed refresh keeps the models usable, but an expired sign-in disables them', async () => {
   const replies: (() => Response)[] = [];
   const asked = vi.fn(async (_url: string) => (replies.shift() ?? (() => Response.json({}, { status: 500 })))());
   vi.stubGlobal('fetch', asked);

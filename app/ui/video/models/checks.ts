@@ -73,8 +73,8 @@ export function modelResolutionFor(model: string): string {
 }
 
 /**
- * The resolution that a stored task is sent with. Older versions wrote the model's id in its place; that is repaired, while
- * every other value stays, so that the cloud decides about it.
+ * The resolution that a stored task is sent with. Older versions stored the model's id in its place, so such an id is replaced.
+ * An unknown resolution is sent as it is, and the cloud decides about it.
  */
 export function taskResolutionFor(model: string, value: unknown): string {
   const id = model.trim();
@@ -87,7 +87,7 @@ export function taskResolutionFor(model: string, value: unknown): string {
   return resolution && (resolution !== id || known) ? resolution : modelResolutionFor(id);
 }
 
-/** Per task or per second. A missing or zero price counts as 1, so that no estimate promises a free video. */
+/** The price of one task or one second. A missing or zero price counts as 1, so that no estimate promises a free video. */
 export function modelUnitPriceFor(model: string): number {
   const id = model.trim();
   // A batch shot in the composer brings its own resolution.

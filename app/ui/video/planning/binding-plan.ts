@@ -109,7 +109,7 @@ export interface AssetIndex<A extends PlanAsset> {
   byId: ReadonlyMap<string, A>;
   byName: ReadonlyMap<string, A[]>;
   voicesByRole: ReadonlyMap<string, A[]>;
-  /** By their exact names, with their places in the library. */
+  /** The pictures by their exact names, each with its position in the library. */
   pictures: ReadonlyMap<string, Picture<A>[]>;
   /** All names that are searched for in a text. */
   spellings: ReadonlySet<string>;
@@ -184,7 +184,7 @@ function visualClauses(text: string, chunks: readonly Chunk[]): { label: string;
 
 class Binder<A extends PlanAsset> {
   bindings: Binding[] = [];
-  /** Reminders for the user, each with the assets that it is about. It is dropped once the user has chosen one of them. */
+  /** Reminders for the user, each with the assets that it is about. A reminder is dropped if the user has chosen one of them. */
   private readonly reminders = new Map<string, readonly A[]>();
   /** The names that the prompt declares or refers to, with the assets of each name. */
   private readonly named = new Map<string, readonly A[]>();

@@ -93,7 +93,7 @@ test.each<[chosen: string[] | undefined, unbound: string[], issues: number]>([
   [['ＡＮＮ'], ['老郑'], 2],
   [['ＡＮＮ', '竹林'], ['老郑'], 1],
   [[], ['ＡＮＮ', '老郑'], 3],
-])('choosing %j settles names that the prompt relies on, and their reminders', (chosen, unbound, issues) => {
+])('with the choice %j, names that were not chosen stay unbound and keep their reminders', (chosen, unbound, issues) => {
   const selection = chosen?.map(name => ({ assetId: name, name }));
   const plan = planBatchShot({ text: '主体：ann\n正文：@老郑 走过竹林', selection }, LIBRARY);
   expect([plan.unbound, plan.issues.length]).toEqual([unbound, issues]);

@@ -56,8 +56,8 @@ export function asksForSameVideo(one: string, other: string): boolean {
 const TOKEN_TYPES: Record<string, ReferenceKind> = { 图: 'image', 图片: 'image', 音频: 'audio', 视频: 'video' };
 
 /**
- * Returns a reminder for each reference such as "@图2" that can't be resolved. It means the second picture of the request, and
- * that order is fixed only if the user has chosen the assets.
+ * Returns a reminder for each reference such as "@图2" that can't be resolved. "@图2" means the second picture of the request.
+ * The order of the pictures is fixed only if the user has chosen the assets.
  */
 function unresolvedTokens(shot: PlannedShot, bindings: readonly Binding[]): string[] {
   return [...shot.text.matchAll(/@(图片|图|音频|视频)(\d+)/g)]

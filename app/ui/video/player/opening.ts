@@ -42,7 +42,7 @@ interface OpeningOptions {
   again(): void;
 }
 
-/** The id of the task whose video has this address, or an empty text. */
+/** Finds the task whose video has this address. The `id` is empty if there is none. */
 function taskOf(address: string): { id: string; isOriginal: boolean } {
   const named = URL.canParse(address) ? resourceOf(address, location.origin) : null;
   const isOriginal = named?.kind === 'userVideo';
@@ -86,7 +86,7 @@ export class Opening {
     this.watch();
   }
 
-  /** Later answers for this video are ignored. */
+  /** Stops playing. Later answers for this video are ignored. */
   end(): void {
     this.over.abort();
     clearTimeout(this.watchdog);

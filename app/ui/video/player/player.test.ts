@@ -117,7 +117,7 @@ describe('a video that can’t be loaded', () => {
 });
 
 describe('a video that the player refuses', () => {
-  test('is read once as a whole; if that fails too, the user is told', async () => {
+  test('is read as a whole, but only once; if that fails too, an error is shown', async () => {
     reply = whole;
     openVideoPreview(VIDEO);
     fails(3);
@@ -165,7 +165,7 @@ test('the player waits for a video that is being saved to this computer, and sho
   expect(notice()).toBe('loading: 正在重新连接视频…');
 });
 
-test('a file of this session plays from memory, other addresses must be allowed, and closing removes the video', async () => {
+test('a file that the user has added plays from memory, other addresses are checked, and closing removes the video', async () => {
   const own = 'blob:https://cloud.test/picked';
   openVideoPreview(own);
   expect(player.src).toBe(own);

@@ -41,7 +41,7 @@ const finished = (more: object): VideoTaskRecord =>
     ...more,
   }) as unknown as VideoTaskRecord;
 
-test('the new request names every picture and clip of the task, and the task itself doesn’t change', async () => {
+test('the new request contains every picture and clip of the task, and the task itself doesn’t change', async () => {
   const images = [
     picture('one', '小明'),
     picture('two', '小明'),

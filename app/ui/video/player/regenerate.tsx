@@ -265,7 +265,7 @@ export async function sendEditedPromptAsReroll(): Promise<void> {
   const prompt = canonicalizeEditSubjectReferences(exportPromptFromEditor(editor, captured), images);
   const fixedPrompt = currentFixedPrompt();
   const requestPrompt = promptForRequest(prompt, fixedPrompt);
-  // `automationReferences` allows a batch's task only the batch's own references. Here the user has chosen, so it is dropped.
+  // `automationReferences` allows a batch's task only the batch's own references. Drop it: the user has chosen the references.
   const accepted = await checkAndRegenerate(task, {
     prompt,
     images,

@@ -73,7 +73,7 @@ test.each([
   [0, 'data:image/gif;base64,aaaa', false],
   [0, `${code('a')}===`, false],
   [0, `data:image/png;base64,${'a'.repeat(700_000)}`, false],
-])('contact codes read %i ms ago ($1) may be used: $2', (age, groupQr, valid) => {
+])('contact codes are used only if they are valid and were read in the last 24 hours (%#)', (age, groupQr, valid) => {
   expect(validCustomerServiceCache({ serviceQr: '', groupQr, checkedAt: Date.now() - age })).toBe(valid);
 });
 
@@ -93,7 +93,7 @@ test('an announcement opens automatically until it is read, but not again on a d
   refreshAnnouncementWhenVisible();
   expect(shown()).toBe(true);
 
-  // Read in another window.
+  // The user has read the announcement in another window.
   const key = storedKeys.announcement('https://cloud.test', 'demo');
   const { mutedVersion: readVersion } = JSON.parse(localStorage.getItem(key) ?? '');
   localStorage.setItem(key, JSON.stringify({ readVersion }));

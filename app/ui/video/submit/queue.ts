@@ -128,7 +128,7 @@ export const queuedTasksInOrder = (): VideoTaskRecord[] =>
     .sort((a, b) => (a.queueSeq || 0) - (b.queueSeq || 0));
 
 let capacityWaitBegan = 0;
-/** How long the queue still waits for a full cloud. If the clock was set back, not at all: the end could be hours away. */
+/** Returns how much longer to wait for a full cloud. After the clock was set back, don't wait: the end could be hours away. */
 export const capacityWaitMs = (): number =>
   Date.now() < capacityWaitBegan ? 0 : (submissionQueue.submissionCapacityUntil ?? 0) - Date.now();
 

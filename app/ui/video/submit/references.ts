@@ -208,7 +208,7 @@ async function prepare(item: AnyItem, type: Kind): Promise<void> {
 
 interface OwnSource {
   address: string;
-  /** Only the signed-in account may read it. */
+  /** True if only the signed-in account can read the file. */
   private: boolean;
 }
 
@@ -276,7 +276,3 @@ async function upload(item: AnyItem, type: Kind, file: File): Promise<void> {
     }),
   });
 }
-
-// ---- References in a prompt
-
-/** The @-references of a prompt, with the item that each names (or none). */

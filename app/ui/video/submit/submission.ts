@@ -44,7 +44,7 @@ type Reply = Record<string, unknown>;
 export interface SubmissionResult {
   /** The id to follow. */
   id: string;
-  /** The id that the reply names. */
+  /** The id in the cloud's reply. */
   task_id: string;
   /** The chat interface may answer with the finished video. */
   immediateVideoUrl?: string;

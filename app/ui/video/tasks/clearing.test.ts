@@ -97,7 +97,7 @@ test('selected cards are deleted in groups of a hundred, and stay if the cloud r
   expect(cards()).toHaveLength(4);
 });
 
-test('a refused card that is deleted in one page also disappears from the other, which would store it again', async () => {
+test('a refused card that is deleted in one page also disappears from the other page', async () => {
   world.cloud.arm('refuse', { status: 402, match: POST });
   generate(page);
   await page.passTime(1000);

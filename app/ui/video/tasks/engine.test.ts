@@ -48,7 +48,7 @@ test.each<[trouble: string, scenario?: ScenarioName, options?: ScenarioOptions]>
   ['the answer doesn’t say whether there is a task, and there is one', 'video.uncertain'],
   ['the answer doesn’t say whether there is a task, and there is none', 'video.uncertain', { created: false }],
   ['the cloud has to confirm the task', 'video.reconcile', { ms: 40_000 }],
-  ['the cloud has to confirm a task that it doesn’t name', 'video.reconcile', { ms: 40_000, noId: true }],
+  ['the cloud has to confirm the task but doesn’t send its id', 'video.reconcile', { ms: 40_000, noId: true }],
   ['the session has expired', 'signed-out'],
 ])('when %s, one click makes only one task, even if the page dies at any moment', async (_trouble, scenario, options) => {
   // When nothing else happens, kill the page at each contact in turn. In the other cases, every third contact is enough, because

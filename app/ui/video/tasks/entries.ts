@@ -128,7 +128,7 @@ export function taskStorageEntry(task: VideoTaskRecord | null | undefined): Stor
 
 // ---- Reading
 
-/** Reads an item with its names in either spelling. Fields that older versions left out come from its request record. */
+/** Reads an item with names in snake_case or camelCase. Fields that older versions left out come from its request record. */
 function entryFrom(item: JsonObject, record: JsonObject = {}): StoredTaskEntry {
   const read = <T>(...names: string[]): T => names.map(name => item[name]).find(value => value) as T;
   const filled = <T>(recordName: string, ...names: string[]): T => (read(...names) || record[recordName]) as T;
@@ -205,7 +205,7 @@ const chunkOf = (row: StoredTaskRow): Chunk => ({
 
 const made = new WeakMap<object, { from: readonly unknown[]; chunk: Chunk }>();
 
-/** Returns the kept text of `source`. Makes a new one if a value in `from` has changed. */
+/** Returns the cached text of `source`. Makes a new one if a value in `from` has changed. */
 function keptChunk(source: object, from: readonly unknown[], make: () => StoredTaskRow): Chunk {
   const kept = made.get(source);
   if (kept?.from.every((value, index) => Object.is(value, from[index]))) return kept.chunk;

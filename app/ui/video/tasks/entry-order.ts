@@ -1,7 +1,7 @@
 // The order of the task list, on the screen and in storage: newest first, but copies of one number together, as in 7(3), 7(2), 7.
 import { taskNoBase, taskNoRerollIndex } from './numbers.ts';
 
-/** A number and a time, in either spelling. */
+/** A task's number and time. Stored entries may have the names in snake_case. */
 export interface Ordered {
   taskNo?: unknown;
   task_no?: unknown;

@@ -212,7 +212,7 @@ function stateFromRow(task: VideoTaskRecord, { row, status, videoUrl }: Row): Ch
     const error = stringOf(row.error) || task.error || '视频生成失败';
     return { status, success: false, error, restorePending: false };
   }
-  // An archived video is finished, only its address is gone. As an unfinished one it would be queried forever.
+  // An archived video is finished, only its address is gone. If it counted as unfinished, it would be queried forever.
   if (task.historyArchived && saysSuccess(row)) return {};
   const resultPending = rowPending(row) || saysSuccess(row);
   return { status, success: true, videoUrl: '', error: '', resultPending, restorePending: false };

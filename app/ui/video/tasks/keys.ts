@@ -18,7 +18,7 @@ export const taskRecordsStorageKey = (): string => accountKey(storedKeys.localTa
 
 export const replacedTasksKey = (): string => accountKey(storedKeys.replacedTasks);
 
-/** A task or a stored entry, in either spelling. */
+/** A task or a stored entry. Its field names may be in camelCase or in snake_case. */
 export interface Identified {
   localId?: unknown;
   local_id?: unknown;

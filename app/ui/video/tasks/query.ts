@@ -181,7 +181,7 @@ interface HistoryPage {
   has_more?: boolean;
 }
 
-/** The account's history page by page. Each cursor is read once, so the walk ends whatever the cloud answers. */
+/** Reads the account's history page by page. Each cursor is read only once, so the reading always comes to an end. */
 export async function* historyPages(): AsyncGenerator<JsonObject[], void> {
   const seen = new Set<string>();
   let cursor = '';

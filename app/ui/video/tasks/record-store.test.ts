@@ -35,7 +35,7 @@ test('a burst of changes becomes at most one running and one waiting write, and 
   expect(await onDisk()).toBe('[9]');
 });
 
-test('an older version’s list moves into the database once, and an unreadable one stays where it is', async () => {
+test('an older version’s list moves into the database, and an unreadable list stays in localStorage', async () => {
   localStorage.setItem(KEY, '{"tasks":[]}');
   expect(await onDisk()).toBe('{"tasks":[]}');
   expect(localStorage.getItem(KEY)).toBeNull();

@@ -16,7 +16,7 @@ interface WriteOptions {
 }
 
 interface TaskRecordStore {
-  /** Loads a key once; only then may it be read or written. */
+  /** Loads a key's text if it isn't loaded yet. Wait for this before reading or writing the key. */
   ready(key: string): Promise<void>;
   get(key: string): string;
   /** The text that is on the disk now. Another page may have written it. */
@@ -252,7 +252,7 @@ export function createTaskRecordStore(): TaskRecordStore {
 
   const set = (key: string, raw: string, options: WriteOptions = {}): true => {
     const entry = loaded(key);
-    // Polls repeat the same snapshot all day. What is on the disk, or on its way there, isn't written again.
+    // Polls repeat the same text all day. A text that is already on the disk, or is being written, isn't written again.
     if (!options.made && raw === entry.raw && !entry.behind) return true;
     try {
       // A text that was just built isn't checked: parsing thousands of tasks at every change would slow down typing.

@@ -212,7 +212,7 @@ export interface VideoTaskRecord {
   submissionRecovering?: boolean;
   historyRecoveryAttempted?: boolean;
   identityLookupAt?: number;
-  /** In memory only. The connection was lost, or the page closed, while the request for a shot was on its way. */
+  /** In memory only. True if the connection was lost, or the page closed, before the request for a shot was answered. */
   cutOff?: boolean;
 
   videoUrl?: string;

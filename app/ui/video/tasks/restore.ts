@@ -209,7 +209,7 @@ export async function readTasksOfOtherPages(names: ReadonlySet<string>): Promise
 const isVersionOfCard = ({ versionGroupId }: StoredTaskEntry) =>
   taskList.tasks.some(task => (task.versionGroupId || task.localId || task.parentTaskId) === versionGroupId);
 
-/** A task that the cloud doesn't know, made for a shot or in place of another task. */
+/** True for a task that the cloud doesn't know, if it was made for a shot or replaces another task. */
 const isUnsent = (entry: StoredTaskEntry) => entry.localOnly && Boolean(batchIdOf(entry) || entry.sourceTaskId);
 
 /**
@@ -243,7 +243,7 @@ export function maybeRestoreNextStoredTaskBatch(): void {
 
 const NEAR_PX = 80;
 
-/** Tells whether the list is scrolled near its end. A hidden list never counts as such: it would load the whole history. */
+/** Tells whether the list is scrolled near its end. False for a hidden list, which would otherwise load the whole history. */
 export function taskListNearBottom(): boolean {
   const list = element('taskList');
   if (!list || !taskList.tasks.length || !inView() || !list.getClientRects().length || !list.clientHeight) return false;

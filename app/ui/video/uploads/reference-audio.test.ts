@@ -21,7 +21,7 @@ beforeEach(() => {
 });
 const sound = (name: string, size = 3) => new File([new Uint8Array(size)], name, { type: 'audio/wav' });
 
-it('converts a file once, and a converted file never again', async () => {
+it('converts each file only once, and returns a converted file unchanged', async () => {
   const source = sound('voice.take1.wav');
   const [first, second] = await Promise.all([normalizeReferenceAudio(source), normalizeReferenceAudio(source)]);
   expect(first.name).toBe('voice.take1.mp3');

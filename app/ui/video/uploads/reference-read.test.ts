@@ -20,7 +20,7 @@ afterEach(() => vi.unstubAllGlobals());
 
 test.each<[what: string, replies: (Response | Error)[], error: object]>([
   [
-    'the file is refused, which isn’t tried again',
+    'the file is refused, without a second try',
     [image('', {}, 403)],
     { message: '下载失败：HTTP 403', referenceReadAttempts: 1 },
   ],

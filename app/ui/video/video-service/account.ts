@@ -43,7 +43,7 @@ export async function ownedRequest<T = Record<string, unknown>>(owner: string, p
   return whileSignedIn(owner, authRequest<T>(path, options));
 }
 
-/** Asks the cloud, because this page may not know yet that another account has signed in. */
+/** Asks the cloud, because another account could have signed in without this page knowing it. */
 export async function requireSession(owner: string, refusal: string): Promise<void> {
   const reply = await ownedRequest<{ user?: { username?: unknown } | null }>(owner, '/auth/me').catch(error => {
     // The cloud answers 409 if the request names another account than the session's.

@@ -65,7 +65,7 @@ test('a file whose type doesn’t fit its reference is refused', async () => {
   await expect(videoService.prepareCanvas(refs, RUN)).rejects.toMatchObject({ message: '参考素材格式不正确', status: 422 });
 });
 
-test('library images are prepared in their bound version, also from a restored package', async () => {
+test('library images are prepared in the requested version, even if they come from a restored package', async () => {
   const asset = (id: string) => ({ id, projectId: 'p', version: 2, dataUrl: `/api/library/assets/${id}/content?version=2` });
   const record = { key: recordKeys.projectPackage('demo', 'p'), metadata: { assets: [{ asset: asset('packed') }] }, files: {} };
   await database<{ packages: object }>(databases.projectPackages).run(['packages'], 'readwrite', tx =>

@@ -319,7 +319,7 @@ export function createNativeUpdateView({ bridge, info, button, pollMs = POLL_MS 
     await ask('info');
     show();
     const { ready, status } = facts();
-    // An update that is ready or on its way isn't prepared a second time.
+    // Don't start a second check while an update is ready, being downloaded or verified, or about to be installed.
     if (ready || ['downloading', 'verifying', 'restarting'].includes(status)) return;
     acting = true;
     redraw();

@@ -31,7 +31,7 @@ const put = (html: string) => {
 test.each<[string, boolean, () => unknown]>([
   ['an idle workspace', true, () => {}],
   [
-    'a late report of sizes',
+    'a harmless error about element sizes',
     true,
     () => report('error', { message: 'ResizeObserver loop completed with undelivered notifications.' }),
   ],

@@ -1,5 +1,5 @@
-// The works center and the list of local files live in the host page, above whatever page is open. Their code is loaded when
-// they are first opened.
+// The works center and the list of local files are dialogs of the host page, so they can open over any page. Their code is loaded
+// when they are first opened.
 import './works.css';
 import { onPageEvent } from '../../../rules/events.ts';
 import { desktop, localMode } from '../../kit/desktop.ts';

@@ -91,7 +91,7 @@ export async function openWorksCenter(trigger: Element | null, options: OpenOpti
     { capture: true },
   );
   element.addEventListener('cancel', event => event.target === element && void leave());
-  // The trigger is in a frame. A closing dialog can't return the focus there, so this does.
+  // The trigger is in a frame. A closing dialog can't return the focus there, so return it here.
   element.addEventListener('close', () => {
     if (trigger?.isConnected) setTimeout(() => (trigger as HTMLElement).focus({ preventScroll: true }));
   });

@@ -125,7 +125,7 @@ export function recordState(record: Work): string {
 
 const DOWNLOADABLE = new Set(['libraryAsset', 'userVideo', 'jobImage']);
 
-/** Returns '' unless one of the work's addresses belongs to the program's own files. */
+/** Returns the address for downloading a work, or '' if none of its addresses leads to one of the program's own files. */
 export function downloadLink({ source, dataUrl }: Work): string {
   // An asset's `source` says where it came from, which need not be an address.
   for (const address of [source, dataUrl]) {

@@ -48,13 +48,13 @@ const SAVE_FAILED = '模型挡眼选择保存失败';
 
 export function createMaskMode(admin: AdminConsole) {
   const operations = latestRunOnly();
-  /** Empty while the form holds a model that the cloud doesn't have. */
+  /** The id of the form's model, or empty if the cloud doesn't have that model. */
   let storedId = '';
   let mode: OfferedMode = 'classic';
   let supported = BASIC_MODES;
   let working = false;
   let ready = true;
-  /** Another operator may have changed the stored mode since it was read. */
+  /** True if another operator may have changed the stored mode since it was read. */
   let outdated = false;
   let hint: Message = { text: HINTS.unsaved };
 

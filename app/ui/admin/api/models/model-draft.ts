@@ -26,13 +26,13 @@ export type VariantDraft = Record<keyof ModelVariant, string>;
 interface RatioDraft {
   offered: string[];
   ticked: readonly string[];
-  /** The model has its own list of ratios. Otherwise the ticks show the usual ones. */
+  /** True if the model has its own list of ratios. Otherwise the ticks show the usual ones. */
   own: boolean;
 }
 
 interface CallState {
   call: CallDraft;
-  /** The model has a call configuration of its own; otherwise `call` shows its provider's. */
+  /** True if the model has a call configuration of its own. Otherwise `call` shows its provider's. */
   independent: boolean;
   hasOwnUpstream: boolean;
 }

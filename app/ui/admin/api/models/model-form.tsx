@@ -108,7 +108,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
 
   const changed = (name: keyof ModelDraft) => updateDependentFields(draft, name, modelApis());
 
-  /** Keeps the selected provider, or takes `fallback` if none is selected. If that one doesn't exist, takes the only provider. */
+  /** Keeps the selected provider, or takes `fallback` if none is selected. If it doesn't exist, takes the only provider. */
   function keepProviderChoice(fallback = ''): void {
     if (!admin.data.apis) return;
     const choice = providerChoice(draft.apiConfigId || fallback, modelApis());

@@ -33,7 +33,10 @@ interface NumberFieldProps {
   onInput(value: string): void;
 }
 
-/** For a text such as "1e" the browser reports an empty value, but here an empty price or limit has its own meaning. */
+/**
+ * Reports a text such as "1e" as `UNREADABLE_NUMBER`. The browser gives an empty value for it, but an empty price or limit has
+ * its own meaning.
+ */
 function NumberField({ label, value, onInput, ...native }: NumberFieldProps): VNode {
   return (
     <Field label={label}>

@@ -79,7 +79,7 @@ export function resumeLabel(order: PaymentOrder): string {
   return cashierOf(order) ? '查看收银台订单' : '查看付款二维码';
 }
 
-/** The long form for the panel's status line, and the short one for the scan dialog. */
+/** Describes the order's state: `status` is the long text for the panel, `result` the short one for the scan dialog. */
 export function reportOf(order: PaymentOrder, demo: boolean): { status: string; result: string } {
   const lapsed = order.status !== 'paid' && isExpired(order);
   const state = lapsed ? '二维码已到期。如已付款，请查询支付结果，不要重复付款。' : statusText(order);

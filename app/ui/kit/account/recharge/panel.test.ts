@@ -28,7 +28,7 @@ async function opened(...states: string[]) {
   return { panel, sent, checks: () => sent.filter(({ path }) => path.endsWith('/check')).length };
 }
 
-test('a request id whose order is closed is replaced once, and each id is stored before it is sent', async () => {
+test('if the order of a request id is closed, one new id is tried, and each id is stored before it is sent', async () => {
   const { panel, sent } = await opened('closed');
   expect(panel.amount).toBe(50);
   await panel.confirm();

@@ -240,7 +240,7 @@ test('an interrupted restore is not touched while its locks are held, and the ne
   expect([await writings(), read(extra.key)]).toEqual([all('旧'), null]);
 });
 
-test('a refused restore keeps a newer queue and the media that were there', async () => {
+test('a refused restore changes neither the newer queue nor the stored media', async () => {
   const empty = await decodeProjectPackage(await capturePackage(manager, []), OWNER, project);
   await write('新');
   await packageRecord(OWNER, project, { metadata: {}, files: { 'audio/kept': fileOf('audio/wav', 3) } });

@@ -13,7 +13,7 @@ import { restoreProject } from './restore.ts';
 
 const READ_MS = 180_000;
 
-/** Includes the earlier versions of each shot. */
+/** Returns the saved videos of all queues, including the earlier versions of each shot. */
 const videosOfQueues = ({ runs, projectId }: ProjectBackup): LibraryAsset[] =>
   runs
     .flatMap(({ run }) => run?.jobs.flatMap(job => [job, ...videoVersions(run, job)]) ?? [])

@@ -1,5 +1,5 @@
-// The script and the extracted assets of a project, or of one of its episodes, kept on this computer. Every write names the
-// revision it builds on, so two windows never overwrite each other unnoticed.
+// The script and the extracted assets of a project, or of one of its episodes, kept on this computer. Every write contains the
+// revision that it is based on, so two windows never overwrite each other's changes unnoticed.
 // No screen uses this module.
 import { databases, recordKeys } from '../../../../rules/databases.ts';
 import { Failure } from '../../../../rules/failure.ts';

@@ -6,7 +6,7 @@ import { draftWith, item, press, showPanels, shows, type } from '../test-studio.
 import { assetBatchFor, extractionRequestSettings, storeAssetBatch } from './core.ts';
 import { changedSettings } from './settings.ts';
 
-it.each(['scene', undefined] as const)('stores and undoes a batch (%s) without losing one of another kind', kind => {
+it.each(['scene', undefined] as const)('keeps the batch of props when a batch of kind %s is stored and undone', kind => {
   const older = { assetKind: 'prop' } as StudioBatch;
   const episode: Partial<StudioEpisode> = { assetBatch: older };
   const batch = { assetKind: kind } as StudioBatch;
@@ -30,7 +30,7 @@ it.each<[StudioStageSnapshot, object]>([
     { extractionConfigVersion: 1, instructions: '画风的' },
   ],
   [{ extractionConfigVersion: undefined, extractionTemplate: file }, {}],
-])('sends the template in force (%#)', (settings, sent) =>
+])('sends the template that is in use (%#)', (settings, sent) =>
   expect(
     extractionRequestSettings({ scope: 'key', extractionKind: 'character', extractionConfigVersion: 1, ...settings }),
   ).toEqual({
@@ -51,7 +51,7 @@ it('keeps the source, scope and shots of each kind apart', () => {
   expect(draft.studio).toMatchObject(own);
 });
 
-it('accepts a template from the Skills or the editor, but not a retired or blank one, or one for another episode', async () => {
+it('accepts a valid template from the Skills or the editor, and refuses all others', async () => {
   const draft = draftWith([], []);
   const skill = (id: string, prompt: string, more = {}) => item(id, { kind: 'prompt', prompt, ...more });
   const skills = [

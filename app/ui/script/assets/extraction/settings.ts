@@ -1,5 +1,5 @@
-// The extraction settings of each asset kind: its source, its scope and its template. Every change is saved at once, and none
-// calls a model.
+// The extraction settings of each asset kind: its source, its scope and its template. Every change is saved immediately. No
+// change calls a model.
 import { isAssetKind } from '../../../../rules/asset-kinds.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { TEMPLATE_LIMIT } from '../../../../rules/prompt-files.ts';

@@ -45,7 +45,7 @@ it.each<[StudioAsset[], Partial<StudioShot>, string]>([
   [[asset('裴青', { voiceId: 'gone' })], { text: '裴青' }, '裴青 的音色不可用，请重新关联'],
   [[], { text: '夜'.repeat(10_001) }, '需 1–10000 字'],
   [[asset('林雪', { manual: false })], { text: '夜' }, '已变化，请在“管理本集资产”中点击“提取本集全部资产”'],
-])('stops instead of guessing (%#)', (cast, shot, message) =>
+])('refuses a shot that cannot be handed over safely (%#)', (cast, shot, message) =>
   expect(() => handOver(cast, [shot], [item('red')])).toThrow(message),
 );
 
@@ -55,13 +55,13 @@ it('uses the assets that the user picked when names overlap', () => {
   expect(shots[0]?.selection).toEqual([{ assetId: 'b', name: 'b' }]);
 });
 
-it('lets the batch match the assets of a shot if the episode has none and the user made no choice', () => {
+it('lets the batch choose the assets of a shot when the episode has no assets and the user chose none', () => {
   const automatic = (cast: StudioAsset[], shot: Partial<StudioShot>) =>
     handOver(cast, [{ text: '夜', ...shot }]).shots[0]?.automatic;
   expect([automatic([], {}), automatic([], { assetIds: [] }), automatic([xue], {})]).toEqual([true, undefined, undefined]);
 });
 
-it('binds pictures and voices, uses library names in mentions, and lists each missing picture once', () => {
+it('hands over pictures, voices and library names, and lists each missing picture only once', () => {
   const approved = { ...red, voiceId: 'soft', voiceSpeed: 1.2, identityApprovedImage: imageIdentity(red) };
   const cast = [
     xue,

@@ -41,7 +41,7 @@ export function createImageBatchSettings(host: AssetHost) {
     busy: () => saving.busy,
   });
 
-  /** Includes every kind, because looking at a kind adds an empty entry for it. That must not count as a change. */
+  /** Returns the texts of all kinds as one string. Looking at a kind adds an empty entry, which must not count as a change. */
   const written = () => JSON.stringify(ASSET_KINDS.map(each => values[each] ?? NO_AFFIXES));
 
   function show(next: AssetKind, change: Partial<typeof NO_AFFIXES> = {}): void {

@@ -58,7 +58,7 @@ export function createStudioImageLoader(scopeKey: () => string) {
 }
 
 export interface LoadedPicture {
-  /** "none": there is no picture. "unsaved": it is still being saved in the project's folder, and isn't fetched before that. */
+  /** "none": there is no picture. "unsaved": the picture is still being saved in the project's folder, and loads after that. */
   state: 'none' | 'unsaved' | 'loading' | 'shown' | 'failed';
   address: string;
   /** The text shown instead of the picture. */
@@ -77,7 +77,7 @@ async function preloadImage(address: string): Promise<void> {
   await new Promise((resolve, reject) => Object.assign(image, { onload: resolve, onerror: reject, src: address }));
 }
 
-/** With `card`, loads a small preview when that element comes near the visible part; otherwise the whole picture at once. */
+/** Loads the whole picture immediately. With `card`, waits until that element is nearly visible, and loads a small preview. */
 export function usePicture(loader: ImageLoader, source: PictureSource, card?: RefObject<Element | null>): LoadedPicture {
   const { stagedKey, dataUrl, result } = source;
   const [outcome, setOutcome] = useState<Outcome>();

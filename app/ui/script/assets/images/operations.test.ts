@@ -213,7 +213,7 @@ describe('saving to the library', () => {
     expect([red.stagedImageKey, characterImageApproved(red)]).toEqual([undefined, true]);
   });
 
-  it('stops at once when the user asks for it, and keeps what is already saved', async () => {
+  it('stops immediately when the user asks for it, and keeps what is already saved', async () => {
     const cast = [asset('甲'), asset('乙'), asset('丙')];
     const { run, library, stopping } = studio(cast);
     for (const one of cast) await uploadImage(run, one, png(one.name));

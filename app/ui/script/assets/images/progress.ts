@@ -11,7 +11,7 @@ export interface ImageState {
   state: ImageStateName;
   label: string;
   detail?: string;
-  /** The finished job, while its picture is the one shown. */
+  /** The finished job whose picture is shown, if any. */
   result?: StudioImageResult;
 }
 

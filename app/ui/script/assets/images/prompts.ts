@@ -20,7 +20,7 @@ const NAME_RULE =
 const styleText = (description: string, kind: AssetKind) =>
   kind === 'character' ? `${description}\n${THREE_VIEWS}` : description;
 
-/** The preset in `STYLES` that the draft names, or the first preset if the draft names none of them. */
+/** Returns the preset that the draft's `style` selects, or the first preset if it selects none. */
 export const olderPreset = (draft: PromptSettings) => STYLES.find(([id]) => id === draft.studio?.style) ?? STYLES[0]!;
 
 /** The preset's style text, for a draft that has no style choice. */

@@ -18,7 +18,7 @@ const ASSET_MS = 60_000;
 export const STOPPED = '已停止等待入库；已保存图片和原任务保留，可重试核对。';
 
 export interface LibrarySave extends ImageOperation {
-  /** Ends the waiting. A write that is under way may still complete. */
+  /** Stops the save. A write that has already begun can still complete. */
   stop: AbortSignal;
   /** The ids of library pictures that are known to be gone. */
   missing: Set<string>;

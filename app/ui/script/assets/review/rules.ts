@@ -19,14 +19,14 @@ const STATE_WORDS = '换装 换上 改穿 脱下 负伤 受伤 重伤 包扎 流
 export interface ReviewRow {
   asset: StudioAsset;
   matches: StudioAsset[];
-  /** The candidate's quotes describe new clothes or a new state that its only match doesn't mention. */
+  /** True if the candidate's quotes describe new clothes or a new state that its only match doesn't mention. */
   stateChange: boolean;
   /** Empty: undecided. Else "new", "identity", the id of a version to reuse, or "version:" and the id of its base. */
   choice: string;
   target?: StudioAsset;
   roleUpdate?: RoleCompletion;
   update: boolean;
-  /** The episode already has this asset, and nothing is left to save. */
+  /** True if the episode already has this asset and nothing is left to save. */
   added: boolean;
 }
 

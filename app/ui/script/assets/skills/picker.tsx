@@ -47,7 +47,7 @@ interface SkillPickerOptions {
   apply(stage: Stage, text: string, selected: SkillRef): Promise<unknown>;
   dialogId?: string;
   title?: string;
-  /** Offers neither the built-in rules, nor the saved text, nor a file. */
+  /** Offers only the account's own Skills, not the built-in rules, the saved text or a file. */
   libraryOnly?: boolean;
   maxCharacters?: number;
   /** Shows the picker inside this element instead of as a dialog. */

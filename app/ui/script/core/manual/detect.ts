@@ -45,7 +45,7 @@ function everySpanHolds(spans: readonly ManualRow[], inner: readonly ManualRow[]
   });
 }
 
-/** A test of whether a candidate is an outer layer around these headings. */
+/** Returns a test that tells whether a candidate is an outer layer around the headings in `inner`. */
 function structurallyOwns(inner: Rows): (candidate: ManualCandidate) => boolean {
   // All rows of a list have the same depth and indentation. For each depth, this is the smallest indentation of the inner
   // headings, without those that are already nested by a greater depth.

@@ -144,7 +144,7 @@ describe('episodes', () => {
     expect(scanManualHeadings('镜头1　远景')).toHaveLength(1);
   });
 
-  it('cuts at sentences that a model names, and at one marker', () => {
+  it('cuts at the sentences that a model has chosen, or at a marker', () => {
     const cutAt = (...ids: string[]) =>
       validateEpisodeBoundaries({ episodes: ids.map(start => ({ start, title: '集' })) }, '！甲。\n乙？丙');
     expect(episodeSourceSpans('！甲。\n乙？丙').map(span => span.text)).toEqual(['！', '甲。\n', '乙？', '丙']);

@@ -45,7 +45,7 @@ test.each<[string, (later: HandedOver) => unknown]>([
   expect([batchImport.status, batchImport.isReceived()]).toEqual([CHANGED, false]);
 });
 
-test('a new picture address, restored equal content, or choosing another episode asks for no new hand-over', async () => {
+test('a new picture address, a restored equal draft, and another selected episode do not count as changes', async () => {
   const { draft, batchImport, asset } = await handedOver();
   asset.libraryUrl = '/face?signed=2';
   // Restoring the same state gives new objects with equal content.

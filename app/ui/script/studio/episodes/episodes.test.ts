@@ -93,7 +93,7 @@ test.each([
   expect([draft.episodes.length, studio.episode()?.title]).toEqual([3, title]);
 });
 
-test('the preview of the episodes follows changes of the text, and confirming it applies all episodes and merges', async () => {
+test('the preview of a division into episodes follows the text, and confirming it applies all parts and merges', async () => {
   const chapters = (count: number) => Array.from({ length: count }, (_, index) => `第${index + 1}章 雨\n正文。\n`).join('');
   const { studio, draft } = testStudio({ ...draftWith(), episodes: importStudioSource(chapters(3), '小说') });
   const { partition } = studio;
@@ -108,7 +108,7 @@ test('the preview of the episodes follows changes of the text, and confirming it
   expect(draft.episodes.map(episode => episode.script).join('')).toBe(chapters(120));
 });
 
-test('an older AI episode split is read again only once, and applied only to the text it was made from', async () => {
+test('the answer to an older AI episode split is fetched only once, and applied only to the text it was made from', async () => {
   const request = {
     action: 'split-episodes',
     requestId: 'older-split',
@@ -127,7 +127,7 @@ test('an older AI episode split is read again only once, and applied only to the
   expect(cloud.answer).toHaveBeenCalledOnce();
 });
 
-test('the integrity check passes an episode with more shots than one answer may hold', async () => {
+test('the integrity check accepts an episode with more shots than one answer may hold', async () => {
   const { studio, draft } = testStudio(draftWith(scriptOf(120)));
   await studio.runs.run();
   expect(checkEpisode(draft, draft.episodes[0])).toBe('本集 120 镜原文覆盖检查通过；120 镜已有描述。');

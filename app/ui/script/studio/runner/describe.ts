@@ -24,10 +24,10 @@ import { STUDIO_DESCRIPTION_CONCURRENCY, studioWorkQueue } from './work-queue.ts
 const LABEL = 'Davedu创作 · 分镜描述';
 
 interface DescribeOptions {
-  /** Only this shot; without it, every shot that needs a description. */
+  /** Describes only this shot. Without it, every shot that needs a description. */
   shot?: StudioShot;
   plan?: StudioRunPlan;
-  /** The user has pressed the shot's "沿用原编号提交". */
+  /** True if the user has pressed the shot's "沿用原编号提交". */
   resubmit?: boolean;
 }
 

@@ -132,7 +132,7 @@ export async function splitJob({ host, task, draft, episode, batch, job, resubmi
   }
 }
 
-/** Takes over the shots of a broken answer, once the user has reviewed them. No model is called. */
+/** Takes over the shots of a broken answer after the user has reviewed them. No model is called. */
 export function saveReviewedJob(host: StudioHost, { episode, batch, job }: JobPlace): Promise<void> {
   const replacement = recoverStudioStreamJob(batch, job);
   const replace = () => {

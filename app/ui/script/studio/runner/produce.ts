@@ -24,11 +24,11 @@ interface Production {
   kind: BatchKind;
   /** The extraction settings as they were when the run began. */
   settings: StudioSettings;
-  /** The user has agreed to a run over every episode. */
+  /** True if the user has agreed to a run over every episode. */
   confirmedAll: boolean;
   resuming: boolean;
   resubmit: boolean;
-  /** This run has made a restore point. It also holds the shots of the episodes that follow. */
+  /** True if this run has made a restore point. It also holds the shots of the episodes that follow. */
   archived?: boolean;
 }
 

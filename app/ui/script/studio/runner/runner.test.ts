@@ -62,7 +62,7 @@ describe('a split', () => {
     expect(next.studio.activity().text).toBe('旧请求已取回。剧本或设置已变化，请核对结果后重新处理。');
   });
 
-  test('whose last answer came after a change of settings gives its shots once the change is undone', async () => {
+  test('whose last answer came after a change of settings adds its shots after the change is undone', async () => {
     const { studio, cloud, disk, idle } = on('shots', script);
     cloud.answer = (body, signal) => (cloud.received.length === 3 ? neverAnswer(signal) : defaultAnswer(body));
     void studio.runs.run();
@@ -215,7 +215,7 @@ describe('the extraction of all kinds', () => {
     expect(batches.map(batch => batch?.complete && batch.assetReview?.selectedIds.length)).toEqual([1, 1, 1]);
   });
 
-  test('that was cut off by closing the page finishes the kind it had begun, and names the kinds that are left', async () => {
+  test('that was cut off by closing the page finishes the kind it had begun, and lists the kinds that are left', async () => {
     const world = on('assets', scriptOf(3));
     world.cloud.answer = (body, signal) => (body.kinds?.includes('scene') ? neverAnswer(signal) : defaultAnswer(body));
     void world.studio.runs.runCurrent(false);

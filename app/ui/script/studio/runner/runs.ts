@@ -20,13 +20,13 @@ import { checkpoint, startTask } from './tasks.ts';
 const NO_SCRIPT = '请先新增或导入剧本';
 
 export interface RunOptions {
-  /** Every episode with a script, not just the selected one. */
+  /** True to run every episode with a script, not just the selected one. */
   all?: boolean;
   /** The plan of a run that was cut off. */
   plan?: StudioRunPlan;
   /** The kind of this step in an extraction of all kinds. The user has agreed to the whole extraction already. */
   groupKind?: AssetKind;
-  /** The user has pressed "沿用原编号提交". */
+  /** True if the user has pressed "沿用原编号提交". */
   resubmit?: boolean;
 }
 
@@ -90,7 +90,7 @@ export function createRuns(
     return structuredClone({ ...studioSettings(draft, assetKind), ...perKind });
   }
 
-  /** Opens the review in place of a notice, if the user is on the assets step and it would interrupt nothing. */
+  /** Opens the review instead of showing a notice. Returns false if the user is on another step or busy with something else. */
   function presentExtraction(task: StudioTask, targets: StudioEpisode[], first: StudioEpisode): boolean {
     const selected = session.episode();
     const showsTarget = view.assetScope === 'current' && selected !== undefined && targets.includes(selected);

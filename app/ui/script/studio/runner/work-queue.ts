@@ -7,8 +7,8 @@ export const STUDIO_DESCRIPTION_CONCURRENCY = 3;
 export const abortStudioRequests = (task: Pick<StudioTask, 'aborter'>): void => task.aborter.abort(stopError());
 
 /**
- * Works through the items, a few at once. Nothing new starts after a stop or the first failure. The call returns only when all
- * workers have ended, because the task must stay locked until its last write.
+ * Works through the items, a few at the same time. Nothing new starts after a stop or the first failure. The call returns only
+ * when all workers have ended, because the task must stay locked until its last write.
  */
 export async function studioWorkQueue<Item>(
   items: readonly Item[],

@@ -157,7 +157,7 @@ export function AiStoryboard({ studio, modelChoice }: StudioProps & { modelChoic
   );
 }
 
-/** The buttons for the next step, once the episode's screenplay is ready. */
+/** Shows the buttons for the next step if the episode's screenplay is ready. */
 export function SourceActions({ studio }: StudioProps): VNode | null {
   const { navigation, session } = studio;
   const hasShots = Boolean(studio.episode()?.shots?.length);

@@ -165,7 +165,7 @@ export class BatchAttempts<T extends Attempt> {
     return this.tasks.filter(task => needsBatchFallback(task, control) && !this.successors.has(task.localId));
   }
 
-  /** Frees the shots whose tasks were given up, so that they can get another. Returns whether there were any. */
+  /** Frees the shots whose tasks were given up, so that they can get another task. Returns true if any shot was freed. */
   free(shots: readonly BatchShot[]): boolean {
     const freed = shots.filter(shot => {
       const task = shot.taskId ? this.byId.get(shot.taskId) : undefined;

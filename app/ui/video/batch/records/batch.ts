@@ -1,4 +1,4 @@
-// What is kept of a batch: one record for each account and project, and one control record for each batch.
+// The stored records of batches: one for each account and project, and one control record for each batch.
 import type { ChosenAsset, VoiceRoles } from '../../planning/binding-plan.ts';
 import { BATCH_ID_PREFIX } from '../../tasks/batch-references.ts';
 import type { StyleRef, TaskOptions } from '../../tasks/record.ts';
@@ -57,14 +57,14 @@ export interface BatchRecord {
   markerPosition: MarkerPosition;
   /** Keyed by the digest of the request. */
   aiRequests: Record<string, AiRequestRecord>;
-  /** Source or marker rules have changed since the last split: the batch can't run. */
+  /** True when the source or the marker rules have changed since the last split. The batch can't run then. */
   dirty: boolean;
   shots: BatchShot[];
   voiceRoles: VoiceRoles;
   settings: BatchSettings;
   fileLabel?: string;
   fallbackModel?: string;
-  /** Empty means the failed task's resolution, or the backup model's first one if it doesn't offer that. */
+  /** Empty means the failed task's resolution. If the backup model doesn't offer it, the model's first resolution is used. */
   fallbackResolution?: string;
   execution?: BatchExecution;
   runScope?: 'all' | 'range';
@@ -80,7 +80,7 @@ export interface FallbackAttempt {
   status: 'reserved' | 'queued' | 'error' | 'manual-retry';
   taskId?: string;
   error?: string;
-  /** The task was given up because the user has deleted its card. Older records don't say. */
+  /** True when the task was given up because the user has deleted its card. Missing in older records. */
   deleted?: boolean;
 }
 

@@ -46,7 +46,7 @@ test.each<[of: string, task: object, has: boolean]>([
   taskList.set({ tasks: [task] });
   expect(await look()).toBe(has);
 
-  // The same for a stored task that isn't a card yet.
+  // A stored task that isn't a card yet gives the same result, except that it never counts while it is queued.
   taskList.set({ tasks: [] });
   const { localId, parentTaskId, projectId, status, automationReferences } = task;
   stored = [

@@ -26,13 +26,13 @@ export interface BatchProgress {
   pending: BatchShot[];
   /** Selected shots that may be retried. */
   failures: BatchShot[];
-  /** Shots that still have no task, once the whole range is submitted. */
+  /** The shots that still have no task after the whole range was submitted. Empty until then. */
   continuationShots: BatchShot[];
-  /** A task of the batch is queued. */
+  /** True while a task of the batch is queued. */
   waiting: boolean;
-  /** The current run has shots left. */
+  /** True while the current run has shots left to prepare. */
   unfinished: boolean;
-  /** A failed task would go to the backup model if the batch ran. */
+  /** True when a failed task would go to the backup model if the batch ran. */
   needsFallback: boolean;
 }
 

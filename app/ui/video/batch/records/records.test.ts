@@ -33,8 +33,13 @@ test.each<[string, Attempt, BatchControl, boolean]>([
   ['a failure that is still being checked', task('t', 'failed', { reconciliationPending: true }), {}, false],
   ['a fallback that has failed', task('t', 'failed', { fallbackOf: 'x' }), {}, false],
   ['a failure that was retried by hand', task('t', 'failed'), { fallbackAttempts: { t: { status: 'manual-retry' } } }, false],
-  ['a failure of that same model', task('t', 'failed'), { fallbackModel: 'a' }, false],
-  ['its own failure in another resolution', task('t', 'failed'), { fallbackModel: 'a', fallbackResolution: '1080p' }, true],
+  ['a failure of the backup model itself', task('t', 'failed'), { fallbackModel: 'a' }, false],
+  [
+    'a failure of the backup model in another resolution',
+    task('t', 'failed'),
+    { fallbackModel: 'a', fallbackResolution: '1080p' },
+    true,
+  ],
   ['a failure in a paused batch', task('t', 'failed'), { running: false }, false],
 ])('decides whether the backup model is tried for %s', (_name, failed, control, expected) => {
   expect(needsBatchFallback(failed, { ...RUNNING, ...control })).toBe(expected);
@@ -80,7 +85,7 @@ test.each<[string, Attempt[], BatchControl['fallbackAttempts'], boolean]>([
   expect(retryableBatchShot(batch.shots[0]!, batch, [task('t', 'failed'), ...others], { fallbackAttempts })).toBe(expected);
 });
 
-test('only the user can have an expired video made again: the backup model never does it, and the shot is never freed', () => {
+test('an expired video is made again only when the user asks for it', () => {
   const lost = task('t', 'succeed', { localResult: { state: 'expired' } });
   const control: BatchControl = { ...RUNNING, fallbackAttempts: { t: { status: 'manual-retry' } } };
   const retryable = (...tasks: Attempt[]) => {
@@ -125,7 +130,7 @@ test.each<[string, Partial<BatchShot>, Attempt[], taskId: string | undefined]>([
   expect(batch.shots[0]?.taskId).toBe(taskId);
 });
 
-test('a card that is made again replaces a task that may wait in another page, but never a video', () => {
+test('a card that the user makes again gives its shot the new task, unless the shot already has a video', () => {
   const tasks = [task('t', 'failed'), edited('r', 'queued', 't'), task('v', 'succeed')];
   const follow = (shot: Partial<BatchShot>) => {
     const batch = batchOf([{ taskId: 'other' }, shot]);
@@ -192,7 +197,7 @@ test('a page that saves an older copy never removes the tasks of submitted shots
   expect(storedNow()).toMatchObject({ runFrom: 2, shots: running.batch.shots });
 });
 
-test("two pages take over each other's edits of shots, and a new split", () => {
+test("a page takes over another page's edits of shots, and its new split", () => {
   const [edited, older] = twoPages();
   Object.assign(edited.batch.shots[1]!, { text: '雨停了', selection: [{ assetId: 'a', name: '灯' }] });
   edited.save();
@@ -226,7 +231,7 @@ test('a page with an older run takes over the run that was started last', () => 
 test.each<[string, (batch: BatchRecord) => BatchRecord]>([
   ['a new batch', emptyBatchDraft],
   ['other shots that are submitted', batch => ({ ...batch, shots: [{ id: 'new', title: '', text: '雪', taskId: 't9' }] })],
-])('a page with an older copy never overwrites %s, but takes over what is stored', (_name, change) => {
+])('a page with an older copy takes over %s and does not save its own copy', (_name, change) => {
   const [first, older] = twoPages();
   first.replace(change(first.batch));
   older.batch.runFrom = 2;
@@ -234,7 +239,7 @@ test.each<[string, (batch: BatchRecord) => BatchRecord]>([
   expect([older.batch, storedNow()]).toEqual([first.batch, first.batch]);
 });
 
-test("completes older records, ignores another project's record, and keeps one archive copy for each project", () => {
+test('completes records of older versions, and keeps one archive copy for each project', () => {
   const write = (record: object) => localStorage.setItem('davedu-batch-v1:demo:p', JSON.stringify(record));
   write({ id: 'hang-old', owner: 'demo', projectId: 'p', shots: [], mode: 'auto', startMarker: '分段', endMarker: '结束' });
   expect(storedNow()).toMatchObject({ id: 'hang-old', mode: 'manual', startMarker: '', endMarker: '', aiRequests: {} });

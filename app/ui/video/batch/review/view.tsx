@@ -28,7 +28,7 @@ interface CardProps {
   shot: BatchShot;
   number: number;
   task: VideoTaskRecord | undefined;
-  /** Only for a shot without a task. */
+  /** Undefined for a shot that already has a task. */
   plan: ShotPlan<PageAsset> | undefined;
   fallbackError: string | undefined;
 }

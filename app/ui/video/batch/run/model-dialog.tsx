@@ -175,7 +175,7 @@ function ModelForm({ choices, first, initial, answer, retry, unlimited, ...quest
   );
 }
 
-/** Resolves with nothing when the user declines. */
+/** Returns the settings that the user has chosen, or undefined if the user declines. */
 export function chooseBatchModel(
   models: readonly VideoServiceModel[],
   initial: BatchSettings,

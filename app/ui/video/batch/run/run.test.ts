@@ -78,7 +78,7 @@ test('replacing a batch switches it off, unless this page still has work to do f
   expect(new StoredBatch(next).batch.id).toBe(old.id);
 });
 
-test('pausing a batch releases its waiting task, whose status then only says that the batch is paused', () => {
+test('pausing a batch releases its waiting task and shows the task as paused', () => {
   const batch = freshBatch('demo', '', SETTINGS);
   const waiting = { status: 'queued', idempotencyKey: 'key', projectId: '', automationReferences: { batchId: batch.id } };
   const task = waiting as unknown as VideoTaskRecord;
@@ -187,7 +187,7 @@ test('if the last card of a run was deleted before it was sent, the notice says 
   expect(session.notice.text).toBe('本次运行已结束，第 1 镜未提交，原因见“查看分镜”。');
 });
 
-test('a page learns what became of a card in another page, and a batch waits while the disk cannot be read', async () => {
+test('finds a card that has failed in another page, and sends nothing while the disk cannot be read', async () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   vi.stubGlobal('indexedDB', new IDBFactory());
   taskList.set({ tasks: [] });

@@ -192,7 +192,7 @@ export class BatchRun {
 
   // ---- The switch
 
-  /** A run isn't switched off after its last shot, so that a later failure still gets its fallback. */
+  /** Switches the batch on or off. It stays on after its last shot, so that a later failure still gets its fallback. */
   setRunning(batch: BatchRecord, running: boolean): void {
     // Stop before saving: saving fails when the store is full, and a run that costs money must stop anyway.
     if (!running) this.halt(batch.id);

@@ -214,7 +214,7 @@ async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptio
   begin(run, batch, { ...order, wanted }, settings, { ...options, ...advanced });
 }
 
-/** Every failure becomes the panel's notice. */
+/** Starts, resumes or retries the shown batch. A failure is shown as the panel's notice and never thrown. */
 export async function start(run: BatchRun, request: StartOptions = {}): Promise<void> {
   const { session } = run;
   if (session.busy) return;

@@ -72,7 +72,7 @@ test.each([
   expect(() => validateBatchAiResult(result, '甲\n乙\n\n丙')).toThrow(message);
 });
 
-test('a request keeps its id until its outcome is known, and is never sent again once it is answered', async () => {
+test('a request keeps its id until its outcome is known, and is never sent again after it was answered', async () => {
   const records: Record<string, AiRequestRecord> = {};
   let stored = '';
   const ids: string[] = [];

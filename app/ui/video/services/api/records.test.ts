@@ -32,7 +32,7 @@ test('a cursor that comes twice ends the read', async () => {
   expect(records.state).toMatchObject({ error: '任务分页暂时异常，请刷新重试', loaded: false, loading: false });
 });
 
-test('a report for support holds nothing but known values', () => {
+test('a report for support contains only known values', () => {
   const row = {
     taskId: 'sk-secret',
     requestId: 'r-1',

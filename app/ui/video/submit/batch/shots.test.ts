@@ -205,11 +205,11 @@ async function lampOf(world: World): Promise<ReferenceImageItem> {
   return { ...lamp, imageNormalization: IMAGE_NORMALIZATION };
 }
 
-/** Delays the orders on their way to the cloud, as the preparation of their pictures does. */
+/** Delays orders for an hour before they reach the cloud, as if their pictures were still being prepared. */
 const holdOrders = (world: World) =>
   cutOff(world, POST.path, () => world.cloud.clock.sleep(60 * MINUTE).then(() => Response.error()));
 
-test('deleting a card whose order is on its way to the cloud does not free its shot', async () => {
+test('deleting a card while its order is being sent does not free its shot', async () => {
   const world = await createWorld();
   const page = await openPage(world);
   queueShot(page);
@@ -261,7 +261,7 @@ test('shots wait while the cloud cannot be reached, and then continue automatica
   expect([world.cloud.log.find(POST).length, freeShot.mock.calls]).toEqual([2, []]);
 });
 
-test('an order that was cut off on its way is looked up, and its shot is freed if the cloud never received it', async () => {
+test('an order whose connection broke is looked up, and its shot is freed if the cloud never received it', async () => {
   const world = await createWorld();
   const page = await openPage(world);
   const join = cutOff(world);
