@@ -1,3 +1,4 @@
 export const EDITING_SCENARIOS = {
-  'editing.fail': 'The analysis of one window fails at the provider; the first `skip` (0) of the `times` succeed.',
+  'editing.fail':
+    "The AI provider doesn't answer a request of the analysis. Of the `times` requests, the first `skip` (0) succeed.",
 } as const;

@@ -1,5 +1,5 @@
 export const LIBRARY_SCENARIOS = {
-  'upload.expired': 'The address of an upload answers 404.',
-  'upload.redirect': 'A read of an upload is sent on to the cache host.',
-  'skills.stale': 'Another device wrote first: the revision is old.',
+  'upload.expired': 'An uploaded file has expired: its address answers 404.',
+  'upload.redirect': 'The address of an uploaded file redirects to the host for pictures.',
+  'skills.stale': 'A change of the personal Skills is refused, because another device has changed them first.',
 } as const;

@@ -1,4 +1,4 @@
 export const RELEASE_SCENARIOS = {
   'release.no-ranges': 'A file of a release is sent whole although a part was asked for.',
-  'release.redirect': 'A file of a release lies on the download CDN, or at the address `to`.',
+  'release.redirect': "The address of a release's file redirects to the download CDN, or to `to`.",
 } as const;

@@ -1,21 +1,27 @@
 export const VIDEO_SCENARIOS = {
-  'catalog.progressive': 'A catalog in groups; `failGroup` answers 500, `missing` leaves out the rows of a group.',
-  'catalog.changed': 'Prices and order change between two reads.',
-  'video.capacity': 'Refused for lack of capacity with `code` and `status`; the same key may come again.',
-  'video.uncertain': '503 that leaves open whether the task exists; it does, unless `created: false`.',
-  'video.reconcile': 'Accepted, but to be reconciled for `ms`; then as usual, or with `fails` failed. `noId` leaves out the id.',
-  'video.no-id': 'Accepted without a task id.',
-  'video.fail': 'Fails and is refunded, with `error`; `atOnce` already in the first reply.',
-  'video.pending': 'The result stays pending for `ms` more.',
-  'video.no-address': 'Finished, but without an address.',
-  'video.gone': 'The task is gone on the cloud: `as` deleted, expired or unavailable.',
-  'video.archived': 'The task is older than a day; `withoutAddress` also in the history.',
-  'video.lookup': 'The lookup by key answers `state`, or 404 without one.',
-  'video.upscale': 'The task has an upscale job with `status`, `attempt`; `unsettled`: it stands in no list.',
-  'video.signed-source': 'Content is answered with a signed address; `broken`: expired, redirected, type, range, member.',
-  'video.retag': 'Other bytes under another tag from the next read on.',
-  'video.large': 'The result is a playable file of `bytes`.',
-  'history.echo': 'A deletion leaves out one id and one key of its reply.',
-  'history.pages': 'The history repeats its cursor, or `missing` lacks the list, or `mixed` ignores the source.',
-  receipt: "The receipt says `eligible: false`, names another `savedTaskId`, or `unacknowledged` isn't taken.",
+  'catalog.progressive': 'The catalog comes in groups. The group `failGroup` answers 500, and the group `missing` has no models.',
+  'catalog.changed': 'The prices and the place of the first model change before the catalog is read.',
+  'video.capacity':
+    'A submission is refused for lack of capacity, with `code` and `status`. It may be sent again with the same key.',
+  'video.uncertain': 'A submission gets a 503, which leaves open whether the task exists. It does, except with `created: false`.',
+  'video.reconcile':
+    'The outcome of an accepted submission is unclear for `ms`. With `fails`, it then fails. With `noId`, the reply has no id.',
+  'video.no-id': 'A submission is accepted, but the reply has no task id.',
+  'video.fail': 'The task fails with `error` and is refunded. With `atOnce`, it has failed already in the first reply.',
+  'video.pending': "The task's video isn't ready for another `ms`.",
+  'video.no-address': 'The task is finished, but has no video address.',
+  'video.gone': 'The cloud no longer has the video. `as` gives the reason: deleted, expired or unavailable.',
+  'video.archived':
+    'The task is older than a day: its status has no video address. With `withoutAddress`, the history has none either.',
+  'video.lookup': 'The lookup of a submission by its key answers `state`. Without `state`, it answers 404.',
+  'video.upscale':
+    'The task has an upscale job with `status` and `attempt`. With `unsettled`, it is listed neither as a job nor as inactive.',
+  'video.signed-source':
+    'The reply has a signed address, not the video. `broken` gives it a fault: expired, redirected, type, range or member.',
+  'video.retag': 'From now on the video has other bytes and another ETag.',
+  'video.large': 'The video is a playable file of `bytes` bytes.',
+  'history.echo': 'The reply to a deletion leaves out one id and one key.',
+  'history.pages':
+    'The history repeats its cursor. With `mixed`, it also has tasks of other sources. With `missing`, it has no list.',
+  receipt: "The receipt for a saved video isn't accepted. When read, it has the given `savedTaskId`, or `eligible: false`.",
 } as const;
