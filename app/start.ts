@@ -312,7 +312,7 @@ function registerPageServices(launch: Launch, window: MainWindow, session: Sessi
   if (!demo) channels.listen('desktop:demo', startDemo);
 }
 
-/** Adds the guards and the menu to the window. */
+/** Adds the menu, the checks of where pages may lead the window, and the question before it closes. */
 function equipWindow({ session: windowSession, window }: Shell, session: Session, updates: Updates, desktop: Desktop) {
   const { origin, connectionMode, diagnostics } = session;
   const { channels, downloads, confirmRefresh, openExternal } = desktop;
@@ -401,7 +401,7 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
     setWindow(null);
   });
 
-  // Before the guards: when a page's process ends, the updates choose the pages that the guards then load.
+  // Before `equipWindow`: when a page's process ends, the updates choose the pages that the window then loads again.
   updates.pageUpdates.start();
   equipWindow(shell, session, updates, desktop);
   await shell.opened;

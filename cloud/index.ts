@@ -55,15 +55,15 @@ export interface CloudOptions {
   pace?: Pace;
   /** Makes clips of one second and few pixels. This is the default without a folder. */
   smallMedia?: boolean;
-  /** Gives the accounts a past: tasks, an old project, a ledger. This is the default with a folder. */
+  /** Gives the accounts sample data: tasks, an old project, a ledger. This is the default with a folder. */
   sampleWorks?: boolean;
   /** A folder that the release tool wrote: installers, page bundles and delta plans, laid out as they are served. */
   releases?: string;
-  /** Gives the accounts sample data: tasks, an old project, a ledger. This is the default with a folder. */
+  /** Answers requests for page files. Without it, they are refused. */
   pages?: Fetch;
 }
 
-/** What the path families work with. */
+/** The parts of the cloud, for the code that answers requests. */
 export interface Cloud {
   hosts: Hosts;
   clock: Clock;
@@ -97,7 +97,7 @@ export interface SimulatedCloud {
   close(): Promise<void>;
 }
 
-/** The path families, one a line. */
+/** Each function returns the routes of one feature. */
 const families = [
   authRoutes,
   catalogRoutes,

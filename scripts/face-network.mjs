@@ -46,7 +46,7 @@ async function download() {
   return Buffer.concat(pieces);
 }
 
-// ---- The file is a protocol buffer. Only the file with the checksum above is read, so this code supports only what it uses.
+// ---- The file is a protocol buffer. This code supports only what the file with the checksum above uses.
 
 function readVarint(bytes, cursor) {
   let value = 0n;

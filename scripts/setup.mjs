@@ -56,7 +56,7 @@ const lacksChinese = () => {
   return existsSync(languages) && !existsSync(join(languages, 'zh-CN.pak'));
 };
 
-/** The program reaches the desktop's key ring with `secret-tool`. Without a key ring that would only fail. */
+/** The program reaches the desktop's key ring with `secret-tool`. On a system without a key ring, the tool isn't needed. */
 const lacksKeyRingTool = () => existsSync('/usr/share/dbus-1/services/org.freedesktop.secrets.service') && !onPath('secret-tool');
 
 const INSTALL = ['apt-get', 'install', '-y', '--no-install-recommends'];

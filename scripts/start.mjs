@@ -59,7 +59,7 @@ const program = spawn(
   {
     cwd: root,
     env: { ...env, ...(simulates && { DAVEDU_CLOUD: join(simulation, 'cloud') }) },
-    // Otherwise Ctrl+C would also reach the programs that it has started, in the middle of their work.
+    // Without this, Ctrl+C would also reach the programs that the workbench has started, in the middle of their work.
     detached: platform !== 'win32',
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
   },

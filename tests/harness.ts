@@ -122,7 +122,7 @@ ElementHandle.prototype.click = async function (options) {
   await clickAtOnce.call(this, options);
 };
 
-/** A browser profile that has been started once and never used. Its copies save journeys the first start, which takes longest. */
+/** A browser profile that has been started once. Each app gets a copy, because the first start of a profile takes longest. */
 let preparedProfile: Promise<string> | undefined;
 
 export async function startApp(options: AppOptions = {}): Promise<App> {

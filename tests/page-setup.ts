@@ -8,7 +8,7 @@ afterAll(async () => {
   for (const ms of [50, 0]) await new Promise(done => later(done, ms));
 });
 
-// The simulated Blob has no functions for reading. The native blobs of native replies have them.
+// The simulated Blob has no functions for reading, so add them.
 const read = (blob: Blob): Promise<ArrayBuffer> =>
   new Promise((resolve, reject) => {
     const reader = new FileReader();

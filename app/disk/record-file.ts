@@ -146,7 +146,7 @@ interface WriteOptions {
   before?: () => Promise<void>;
 }
 
-/** A function gives a large record in pieces, so that writing it doesn't block the program. It is called once for each pass. */
+/** A function gives a large record in pieces, so that the program isn't blocked. It is called again to verify the file. */
 export type Content = Uint8Array | string | (() => Iterable<Uint8Array>);
 
 const piecesOf = (content: Content): (() => Iterable<Uint8Array>) => {

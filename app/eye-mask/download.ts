@@ -101,7 +101,7 @@ export function createReferenceDownloader(options: DownloaderOptions) {
     let url = first;
     for (let hop = 0; hop < MAX_REQUESTS; hop++) {
       signal.throwIfAborted();
-      // With a range request the cloud sends the bytes itself. Without it, it would redirect again to the cache that just failed.
+      // On the second try, ask for a range: then the cloud sends the bytes itself and doesn't redirect to the host that failed.
       const sent = fromSource && !hop ? new Headers([...headers, ['Range', 'bytes=0-']]) : headers;
       const reply = await (url.origin === origin ? fromCloud(url, sent, signal) : fromElsewhere(url, headers, signal));
       const location = isRedirect(reply) && reply.headers.get('location');

@@ -210,7 +210,7 @@ function lastUpscaled(assets: readonly LibraryAsset[], taskId: string): LibraryA
   return attempts.sort((a, b) => attemptOf(b) - attemptOf(a))[0];
 }
 
-/** Waits for a video that is being saved instead of reading it again. Aborting the request doesn't stop the save. */
+/** Answers with the task's saved video. Waits if it is just being saved. Aborting the request doesn't stop the save. */
 async function taskVideo(library: MediaLibrary, request: Request, owner: string, taskId: string): Promise<Response | null> {
   if (request.method !== 'GET' && request.method !== 'HEAD') return null;
   const running = library.resultTransfers.get(pairKey(owner, taskId));

@@ -222,7 +222,7 @@ export async function trashAssets(
         for (const id of ids) fail(id, error);
       }
     };
-    // Writing a large catalog takes long, and all other changes wait in the queue. So at most half of the time is spent on that.
+    // Writing a large catalog takes long, and all other changes wait in the queue. So writing gets at most half of the time.
     let recordFrom = 0;
     for (const id of chosen) {
       try {

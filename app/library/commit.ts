@@ -28,7 +28,7 @@ interface StagedFile {
   mimeType: string;
   ext: string;
   contentHash: string;
-  /** Only for a generated video: its task. A removed project still takes the videos of tasks that were bound to it before. */
+  /** Only for a generated video: its task. Even a removed project takes the videos that were ordered for it before. */
   sourceTaskId?: string;
 }
 
@@ -36,7 +36,7 @@ interface StagedFile {
 export interface CommitOptions {
   /** Stop if new media is needed, and return where to put it. */
   prepare?: true;
-  /** A project of the cloud, looked up before the queue was taken. */
+  /** A project of the cloud, looked up before entering the write queue. */
   projectHint?: KnownProject;
   staged?: StagedFile;
 }
@@ -45,7 +45,7 @@ export interface Prepared {
   prepared: true;
   project: CatalogProject;
   kind: LibraryKind;
-  /** The library's root at this moment. */
+  /** The library's root when the place for the media was chosen. */
   root: string;
 }
 

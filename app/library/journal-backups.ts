@@ -52,9 +52,7 @@ async function assertWhole(file: string, { stamp }: Found): Promise<void> {
   proven.add(stamp);
 }
 
-/**
- * Makes the backup a second name (a hard link) of the same file. A journal is only ever replaced, so the backup never changes.
- */
+/** Makes the backup a hard link to the same file. Journal files are never changed in place, so the backup keeps its content. */
 async function writeBackup(file: string, backup: string): Promise<void> {
   const name = `${backup}.${randomUUID()}.tmp`;
   try {

@@ -70,7 +70,7 @@ export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
   const getProject = async (owner: string, id: string): Promise<LocalProject | undefined> =>
     own((await projects.snapshot(owner)).projects, id);
 
-  /** Finds a task's project, even a removed one if the task was bound to it before: its video is paid for and must be saved. */
+  /** Finds a task's project, even a removed one if the task already belonged to it: its video is paid for and must be saved. */
   const getResultProject = async (owner: string, id: string, taskId: string): Promise<LocalProject | null> => {
     library.assertOwner(owner);
     const records = await projects.snapshot(owner);

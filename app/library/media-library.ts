@@ -43,7 +43,7 @@ export interface LibraryOptions extends StorageOptions {
   /** The cloud's origin. */
   origin: string;
   networkFetch: Fetch;
-  /** A client without the session, for signed addresses of pictures. */
+  /** Fetches pictures from signed addresses on other hosts, without the user's cookies. */
   directFetch?: Fetch;
   /** Moves a file to the system's trash; rejects when it is still there. */
   trashItem: (path: string) => Promise<void>;
@@ -133,7 +133,7 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
   /** Always asks the cloud: a video whose local file is gone has to be downloaded again. */
   resultNetworkFetch?: Fetch;
   getProject?: (owner: string, id: string) => Promise<KnownProject | null | undefined>;
-  /** Like `getProject`, but also finds a removed project if the task was bound to it before. */
+  /** Like `getProject`, but also finds a removed project if the task already belonged to it. */
   getResultProject?: (owner: string, id: string, taskId: string) => Promise<KnownProject | null | undefined>;
   /** Temporary libraries that earlier runs used while this library was out of reach. Pictures ordered there are saved there. */
   interim: readonly MediaLibrary[] = [];
@@ -141,10 +141,7 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
   readonly transferPolicy: Readonly<TransferBudgets>;
   readonly transferPools: Readonly<Record<'image' | 'library' | 'migration' | 'local', Pool>>;
 
-  /**
-   * Transfers that are running. The restart for an update waits for the first three, and the library can't be moved until they
-   * are empty.
-   */
+  /** Transfers that are running. The first three must be empty before an update restarts the program or the library is moved. */
   readonly resultTransfers = new Map<string, ResultTransfer>();
   readonly imageTransfers = new Map<string, { signature: string; operation: Promise<SavedAsset> }>();
   readonly assetTransfers = new Map<symbol, { operation: Promise<SavedAsset> }>();

@@ -45,13 +45,13 @@ interface StepRecord {
 const records = new WeakMap<object, StepRecord>();
 const httpStatuses = new WeakMap<object, number>();
 
-/** Marks the status with which the cloud refused a remote step. */
+/** Attaches the status with which the cloud refused a step. The explanation uses only a status that was attached here. */
 export function withStatus<E extends Error>(error: E, status: number): E {
   httpStatuses.set(error, status);
   return Object.assign(error, { status });
 }
 
-/** Runs one step of a preparation under its name. The innermost step that fails gives the failure its name. */
+/** Runs one step of a preparation. If steps are nested, the failure is explained by the innermost one that failed. */
 export async function preparationStep<T>(
   stage: PreparationStage,
   run: () => Promise<T> | T,

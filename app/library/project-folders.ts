@@ -25,8 +25,8 @@ export interface FolderOptions {
 export const projectKey = (projectId: string): string => projectId || 'unassigned';
 
 /**
- * Unlike account folders, project folders aren't found by their exact name. So when a long name is cut, its end may be tidied: it
- * never ends with half a character or a dot.
+ * Without `exact`, the end of a cut name is tidied: it never ends with half a character or a dot. That is safe here, because an
+ * existing project folder isn't found by this name.
  */
 const FOLDER_NAME: NameRule = { bad: '_', cut: 60, empty: '未命名', device: '_' };
 const MAX_NAMES = 10_000;

@@ -1,6 +1,6 @@
 /**
  * Removes a project from the list. No file is deleted, here or in the cloud. A removal that the user confirmed
- * (`keepPendingResults`) keeps all records, so that works already bound to the project still arrive in its folder. A plain
+ * (`keepPendingResults`) keeps all records, so that videos already ordered for the project are still saved in its folder. A plain
  * removal clears the project from the account's records, and is refused while its work or its assets are still needed.
  */
 import { Failure } from '../rules/failure.ts';
@@ -16,7 +16,7 @@ export interface ProjectRemoved {
   projectId: string;
   removed: true;
   localFilesKept: true;
-  /** Only when the project was retired: works bound to it are still saved into its folder. */
+  /** Set if the records were kept: videos that were ordered for the project are still saved in its folder. */
   pendingResultsKept?: true;
 }
 

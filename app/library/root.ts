@@ -99,8 +99,8 @@ export async function noteDefault(configFile: string, root: string): Promise<boo
 }
 
 /**
- * Opens the default library in the folder where it was found. Its projects are recorded with paths in the folder that was noted,
- * or with paths of another computer if nothing was noted here.
+ * Opens the default library, which is now in the folder `found`. The paths of its projects were recorded when it was in `noted`.
+ * If nothing was noted, they may come from another computer.
  */
 async function openDefault(found: string, noted: string | undefined, { root, configFile }: LibraryPlaces): Promise<string> {
   const place = withoutLinks(found);
@@ -212,8 +212,7 @@ async function openChosenFolder(
   }
   const isInterim = settings.interim.includes(found);
   // An old copy lacks everything that was made after the move. If it were used for one run, its old records would be written into
-  // the projects' folders. The default library isn't such a copy if the user had renamed it and has now given it its old name
-  // back.
+  // the projects' folders. If `defaultRoot` is set, the program has never moved the default library: `root` isn't a copy of it.
   const isCopy = [...settings.copies, legacyRoot, !settings.defaultRoot && root].includes(found);
   if (isInterim || isCopy) {
     const answer = await dialogs.message({

@@ -111,7 +111,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   readonly getOwner: () => string;
   private readonly queue = serial();
   private account?: { owner: string; root: string; folder: string };
-  /** The paths of stored versions, for listings of thousands. A record is replaced, never changed, so its path stays right. */
+  /** Remembers the paths of stored versions, because a listing needs thousands. A changed version is always a new object. */
   private readonly places = new WeakMap<StoredVersion, { base: string; assetId: string; path: string }>();
   private readonly cache = recordCache<LibraryCatalog<Asset>>();
   private readonly foundFolders = new Map<string, string>();
@@ -137,7 +137,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
       try {
         return await change();
       } finally {
-        // The change may have created the first account's folder.
+        // Write the default library into the settings as soon as an account has a folder in it.
         if (!this.isNoted && this.root === this.defaultRoot)
           this.isNoted = await noteDefault(this.configFile, this.root).catch(() => true);
       }
@@ -209,9 +209,9 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   }
 
   /**
-   * Where the project is according to the records. If the library was copied from another computer, the records name folders of
-   * that computer, so the project is looked for in this library. That is done for the default library only: when the program
-   * moves a library, the projects stay on the old disk, which may be away for now.
+   * Returns the project's folder according to the records. If the library was copied from another computer, they name folders of
+   * that computer, so the folder with the same name in this library is returned. A library that the program itself has moved is
+   * left out: its projects are still on the old disk, which may not be connected now.
    */
   async recordedFolder(owner: string, { root, folder }: CatalogProject, seen?: SeenFolders): Promise<string> {
     if (!root) return this.resolve(owner, folder, seen);
@@ -278,7 +278,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
 
   /**
    * Refuses a path with a link in it, which could lead out of the library. The end of the path needn't exist yet. With `seen`,
-   * checks only the folder, and only once for all its files, because a listing examines the files itself.
+   * only the file's folder is checked, once for all its files, because a listing examines the files itself.
    */
   async assertOrdinaryPath(path: string, seen?: SeenFolders): Promise<void> {
     const full = resolvePath(path);

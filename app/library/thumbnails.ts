@@ -24,7 +24,7 @@ const LIMITS = {
   frameMs: 8000,
 };
 
-/** Loads `sharp` with the first preview. The program starts and saves without it. */
+/** Loads `sharp` only for the first preview, so that the program starts even where `sharp` doesn't work. */
 const loadSharp = async () => {
   const { default: sharp } = await import('sharp');
   sharp.cache(false); // it would keep files open, and Windows can't move an open file
@@ -46,13 +46,13 @@ async function yearOf(program: string): Promise<number> {
   return Number(/Copyright \(c\) \d{4}-(\d{4})/.exec(stdout)?.[1] ?? 0);
 }
 
-/** The place of the FFmpeg that a release brings, below the program's folder. */
+/** The path of the FFmpeg that is delivered with the program, relative to the program's folder. */
 export const ffmpegPlace = ({ platform, arch }: Pick<NodeJS.Process, 'platform' | 'arch'>): string =>
   `video-runtime/${platform}-${arch}/ffmpeg${platform === 'win32' ? '.exe' : ''}`;
 
 /**
- * Chooses the FFmpeg program: the one in the release, if there is one. Otherwise the system's, if it is newer than the one from
- * npm. An old FFmpeg is a risk, because it reads files from outside.
+ * Chooses the FFmpeg program: the one delivered with the program, if there is one. Otherwise the newer of two: the system's and
+ * the one from npm. An old FFmpeg is a risk, because it reads files from outside.
  */
 export async function findFfmpeg(application = import.meta.dirname): Promise<string> {
   const released = join(application, ffmpegPlace(process));

@@ -46,7 +46,7 @@ export class CookieJar {
   private readonly cookies = new Map<string, Cookie>();
   private readonly inTurn = serial();
   private readonly host: string;
-  /** This run's file, and the file of runs that use the other key. The other file isn't touched until the user signs out. */
+  /** Runs with and without the key store have separate files. The other file isn't touched until the user signs out. */
   private readonly file: string;
   private readonly otherFile: string;
   private timer: NodeJS.Timeout | undefined;
@@ -65,7 +65,7 @@ export class CookieJar {
     await jar
       .read(jar.file)
       .catch(async error => {
-        // Older versions kept one file only, sealed with the key of whichever run wrote it.
+        // Older versions kept one file only, and a run without the key store may have written it.
         if (options.protection.refused && isMissing(error)) await jar.read(options.file);
         else throw error;
       })

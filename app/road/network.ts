@@ -29,7 +29,7 @@ const PROXY_SCHEMES: Record<string, string> = { SOCKS: 'socks5', HTTPS: 'https' 
 const agentOptions = (ca: NetworkOptions['ca']): Agent.Options => ({
   connections: 64,
   allowH2: false,
-  // Without this line, an environment variable could switch the check off.
+  // Without this line, an environment variable could switch the certificate check off.
   connect: { timeout: 30_000, ca, rejectUnauthorized: true },
 });
 

@@ -1,6 +1,6 @@
 /**
  * What the failure log may hold. It is exported and sent to support, so every field is built from a closed list or a strict
- * form; nothing is copied because it looked harmless.
+ * form. Nothing else gets into the log.
  */
 import { urlOf } from '../rules/cloud-paths.ts';
 

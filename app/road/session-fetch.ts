@@ -36,7 +36,7 @@ function redirected(request: Request, from: URL, to: URL, status: number): Reque
 
 /**
  * True for requests of the public API that have their own key. They are sent without cookies, or the cloud could accept the
- * session instead of the key. The page can't ask for that itself: `credentials: 'omit'` doesn't pass through the proxy.
+ * session instead of the key. The page can't ask for that itself: its `credentials: 'omit'` doesn't reach this process.
  */
 const hasOwnKey = (request: Request) => request.headers.has('Authorization') && urlOf(request).pathname.startsWith('/v1/');
 

@@ -56,7 +56,7 @@ export function createVideoDelivery(options: VideoDeliveryOptions): Fetch {
       if (!reply.body) throw new Error('Empty video descriptor');
       const tooLarge = () => new Error('Invalid video descriptor');
       if (Number(reply.headers.get('content-length')) > DESCRIPTOR_BYTES) throw tooLarge();
-      // The time limit must also end the body. Left open, it would keep its place in the lane, which the next request needs.
+      // The time limit must also end the body. If it stayed open, the next request might have to wait for it.
       const body = reply.body.pipeThrough(new TransformStream<Uint8Array, Uint8Array>(), { signal: limit.signal });
       const bytes = await readBounded(body, DESCRIPTOR_BYTES, tooLarge);
       const data: unknown = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));

@@ -77,7 +77,7 @@ export class WholeResponse extends Head implements Response {
   }
 }
 
-/** More than a hundred tasks with the longest prompts. Without a limit, a few compressed kilobytes could unpack to gigabytes. */
+/** Room for a hundred tasks with the longest prompts. Without a limit, a few compressed kilobytes could unpack to gigabytes. */
 const LARGEST_JSON = 16 << 20;
 
 /** The reply's JSON, or undefined when it isn't JSON or is too large. */

@@ -8,7 +8,7 @@ interface FlavourNames {
   readonly applicationId: string;
   /** Path of the media library below the user's desktop folder. */
   readonly libraryFolder: readonly string[];
-  /** Folder of older versions below the documents folder. */
+  /** The library folder of older program versions, below the documents folder. */
   readonly oldLibraryFolder: string;
 }
 

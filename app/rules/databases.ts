@@ -52,12 +52,12 @@ export const databases = {
 
 const list = (...parts: string[]) => JSON.stringify(parts);
 
-/** Builds the keys of records. Databases that are missing here use a stored key or the record's id. */
+/** Builds the keys of records. Databases that are missing here use a key of `storedKeys` or the record's id. */
 export const recordKeys = {
   downloadHandle: 'downloadDir',
   libraryPending: (owner: string, asset: string) => `${owner}:${asset}`,
   projectEditor: (owner: string, project: string) => list(owner, project),
-  /** Holds the changes since the draft with its files was last written. */
+  /** Holds a newer copy of the draft, without its files. */
   projectEditorWords: (owner: string, project: string) => list(owner, project, 'words'),
   scriptDraft: (owner: string, project: string, scope: string) => list(owner, project, scope),
   projectPackage: (owner: string, project: string) => list(owner, project),

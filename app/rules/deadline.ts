@@ -1,9 +1,6 @@
 import { Failure } from './failure.ts';
 
-/**
- * Limits one network operation: its total time, the time without data, and the caller's own signal. All of them end in one signal
- * for the transport.
- */
+/** Limits one network operation by its total time, by the time without data, and by the caller's own signal. */
 export interface DeadlineOptions {
   totalMs?: number;
   /** For long transfers: if at least this many bytes have arrived within `totalMs`, the total time starts again. */
@@ -16,7 +13,7 @@ export interface DeadlineOptions {
 
 export interface Deadline {
   readonly signal: AbortSignal;
-  /** Runs one step. It fails as soon as the signal does, even when the step itself ignores the signal. */
+  /** Runs one step. Fails as soon as the signal is aborted, even if the step itself ignores the signal. */
   wait<T>(work: () => Promise<T>): Promise<T>;
   /** Call this when data has arrived: the time without data starts again. */
   touch(bytes?: number): void;

@@ -6,7 +6,7 @@ interface ByteRange {
   end: number;
 }
 
-/** Reads the range that a `Range` header asks for. Lists of ranges, other units and an empty tail can't be satisfied. */
+/** Reads the range that a `Range` header asks for. Lists of ranges, other units and empty ranges can't be satisfied. */
 export function readRange(header: string | null, size: number): ByteRange | 'whole' | 'unsatisfiable' {
   if (header === null) return 'whole';
   const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header) ?? [];

@@ -28,7 +28,8 @@ export function parsePieces(pieces: readonly string[]): unknown {
     if (!isPlain) frame.push(piece);
     // `+=` is cheap: the engine joins the parts only when the text is read.
     else if (isWithin) texts[texts.length - 1] += piece;
-    // If this isn't inside a text, or follows half an escape sequence, `frame` is invalid JSON and the whole is parsed below.
+    // If the piece isn't inside a text, or follows half an escape sequence, `frame` becomes invalid JSON. Then the whole text is
+    // parsed below.
     else frame.push(`~${id}:${texts.push(piece) - 1}~`);
     isWithin = isPlain;
   }

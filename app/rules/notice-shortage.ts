@@ -118,7 +118,7 @@ const exhausted = any(
   `(?:${CHINESE_MONEY}|余量).{0,12}(?:${GONE})`,
   '(?:上游|接口|生成服务).{0,80}HTTP\\s*402',
 );
-/** The strict test also accepts these. */
+/** With `strict`, `isInsufficientComputeError` also accepts these. */
 const confirmed = any(
   `(?:${CHINESE_MONEY})[\\s：:=_-]*(?:不充足|不足够|已?清零)`,
   `(?:没有|暂无|无|缺少)(?:足够|充足)的?(?:${CHINESE_MONEY})`,

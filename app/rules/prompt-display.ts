@@ -12,7 +12,7 @@ interface DescribedShot {
   generatedInstructions?: string;
 }
 
-/** The prompt of a shot that was cut by hand and not changed since is only its source text. It isn't shown as a description. */
+/** Returns the text to show, or '' if the prompt is only the source text of a shot that was cut by hand and never edited. */
 export function studioShotDescription(shot: DescribedShot, episode?: { shotBatch?: { method?: string } } | null): string {
   const prompt = studioPromptText(shot.prompt);
   const untouched = episode?.shotBatch?.method === 'manual' && !shot.edited && !shot.generatedInstructions;

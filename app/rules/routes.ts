@@ -1,7 +1,4 @@
-/**
- * Finds the page for an address. The page file server, the workspace host, the frames and the navigation guards all use this, so
- * that an address means the same page everywhere.
- */
+/** Finds the page for an address. All parts of the program use this, so that an address means the same page everywhere. */
 
 export type RouteKey =
   | 'video'

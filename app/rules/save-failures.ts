@@ -1,6 +1,6 @@
 import { objectOf } from './records.ts';
 
-/** The reasons why a finished video can't be saved, as the reader, the library, the journal and the diagnostics use them. */
+/** The steps of saving a finished video, and the reasons why saving can fail. */
 
 const SAVE_STAGES = [
   'lookup_task',

@@ -67,7 +67,7 @@ export function decodeSkillText(data: Uint8Array): string {
 const skillTextOf = ({ files }: SkillPackage): string =>
   decodeSkillText(decodeBytes(files.find(({ path }) => path === ENTRY)?.data));
 
-/** Returns the package with only its known fields, or null for no package. Its `SKILL.md` must contain exactly `text`. */
+/** Returns the package with only its known fields, or null for no package. If `text` is given, `SKILL.md` must be equal to it. */
 export function validateSkillPackage(value: unknown, text?: string): SkillPackage | null {
   if (value === null || value === undefined) return null;
   const files = isObject(value) ? value['files'] : null;

@@ -105,7 +105,7 @@ export const storedKeys = {
   imageScript: (owner: string, project: string) => `davedu-image-script:${list(owner, project)}`,
   imageScripts: (owner: string, project: string) => `davedu-image-script:${list(owner, project)}:scripts`,
   imageScriptText: (owner: string, project: string, id: string) => `davedu-image-script:${list(owner, project)}:script:${id}`,
-  /** In the protected store. Only older versions wrote it to the plain one. */
+  /** The name of an encrypted text (`DaveduProtectedText`). Only older versions wrote it to this store. */
   userApiKeys: (origin: string, owner: string) => `rozudovu-user-api-keys-v1:${list(origin, owner)}`,
 } as const;
 

@@ -47,7 +47,7 @@ export interface StyleSnapshot {
 
 const purposes = Object.keys(TEMPLATE_LABELS) as PromptPurpose[];
 const LONGEST_PART = 4000;
-/** Greatest length without the content. With the content, a prompt must still fit into an image request. */
+/** Greatest length of the part before an asset's own description. The whole prompt must still fit into an image request. */
 const LONGEST_PREFIX = 1800;
 
 export const defaultConfig = (): PromptConfig => ({

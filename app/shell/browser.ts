@@ -4,7 +4,7 @@ import { delimiter, dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { Protocol } from './protocol.ts';
 
-/** The places where browsers are installed. Only the program is used, never the user's own profile. */
+/** The places where browsers are installed. The window uses the installed browser, but never the user's own profile. */
 function candidates(): string[] {
   const { env, platform } = process;
   const below = (roots: (string | undefined)[], ...names: string[]) =>
@@ -32,7 +32,7 @@ export function findBrowser(): string {
   return found;
 }
 
-/** The pages use what came with this version, such as `URL.parse`; they are also built for it (scripts/build.mjs). */
+/** The pages use features of this version, such as `URL.parse`, and the build is made for it (scripts/build.mjs). */
 const OLDEST_BROWSER = 126;
 
 /** `product` is what the browser calls itself, such as "Chrome/126.0.6478.55". */

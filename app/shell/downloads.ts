@@ -66,7 +66,7 @@ export function createDownload({ urlChain, name, reply: first, again, maker }: D
   const totalBytes = () => (reply.headers.has('content-encoding') ? 0 : Number(reply.headers.get('content-length')) || 0);
 
   const write = async (path: string): Promise<void> => {
-    // An empty file reserved the name: write into that one.
+    // An empty file may have reserved the name. If so, write into that file.
     const file = await open(path, 'r+').catch(() => open(path, 'wx'));
     const reader = reply.body?.getReader();
     const leave = () => void reader?.cancel().catch(() => {});

@@ -39,7 +39,7 @@ export async function openShell(launch: Launch, { title, settings, mayUnload }: 
     minimum: { width: 960, height: 680 },
     mayUnload,
     async launch(attempt) {
-      // The installed page may be gone, removed by its user or by an update of the browser.
+      // After two failed starts, open the window without the installed web page: a browser update may have removed that page.
       const browser = running ?? (attempt > 2 ? await profile.startWithoutApp() : profile.start());
       running = undefined;
       app.watchBrowser(browser);

@@ -18,7 +18,7 @@ import { firstPage } from './page.ts';
 
 const digest = (data: Uint8Array | string) => createHash('sha256').update(data).digest();
 
-/** The browser derives the id of an installed page from its address; we must know it before we ask for the page. */
+/** Returns the id that the browser gives to an installed page. The browser computes it from the page's address. */
 const appId = (origin: string) =>
   [...digest(digest(`${origin}/`)).subarray(0, 16)].map(byte => String.fromCharCode(97 + (byte >> 4), 97 + (byte & 15))).join('');
 

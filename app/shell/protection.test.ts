@@ -21,7 +21,7 @@ vi.mock('./programs.ts', () => ({
   },
 }));
 
-/** Windows has no such rights on files. */
+/** The permission bits for other users. Windows has none. */
 const OTHERS = process.platform === 'win32' ? 0 : 0o077;
 const folder = mkdtempSync(join(tmpdir(), 'protection-'));
 beforeAll(() => void vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', ''));

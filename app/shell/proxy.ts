@@ -13,7 +13,7 @@ import { serve } from './serve.ts';
  */
 export interface LoopbackProxy {
   readonly credential: { username: string; password: string };
-  /** Keeps new connections waiting until the program can answer for the credential. Otherwise the browser would ask the user. */
+  /** Keeps new connections waiting until the program can give the credential. Otherwise the browser would ask the user for it. */
   hold(): void;
   /** Closes new connections immediately. */
   refuse(): void;
@@ -36,8 +36,8 @@ interface ProxyOptions {
 const UPLOAD_WINDOW_BYTES = 4 * 1024 * 1024;
 
 /**
- * In MB. Node also counts the unsent rest of replies that the page has cancelled. With the usual limit, a few large replies would
- * make all requests of the window fail until the next start.
+ * The memory limit of a connection, in MB. Node also counts the unsent rest of replies that the page has cancelled. With the
+ * usual limit, a few large replies would make all requests of the window fail until the next start.
  */
 const NO_LIMIT = 1_000_000;
 
@@ -109,7 +109,7 @@ export function openProxy(listener: ProxyListener, { answer, onForgotten }: Prox
     }
     // A private window begins without a credential and has to be asked for its own.
     if (known && !header && !answerVisitor) {
-      // The program can't answer for the credential now, so the browser would ask the user.
+      // The program can't give the browser the credential right now, so the browser would ask the user.
       socket.destroy();
       onForgotten();
       return;

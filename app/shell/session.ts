@@ -14,9 +14,9 @@ const nameIn = (url: URL) => url.searchParams.get('name') ?? '';
 const refused = () => new Response(null, { status: 403 });
 
 /**
- * The browser uses this header to separate a document from the windows that it opens or that opened it. Our document has no such
- * windows: nobody opens it, every window that it opens is closed immediately, and a private window shares nothing with it. But
- * with the header, the browser would still replace the page's process by a new one.
+ * Removes a header that makes the browser replace the page's process by a new one, which takes time. The header protects a
+ * document from the windows that it opens or that opened it. Our document doesn't need this: nobody opens it, every window that
+ * it opens is closed immediately, and the private window for other sites shares nothing with it.
  */
 const withoutOpenerPolicy = (reply: Response) => withHeaders(reply, { 'Cross-Origin-Opener-Policy': null });
 
@@ -28,7 +28,7 @@ export interface WindowSession extends DesktopSession {
   readonly answer: Fetch;
   /** Downloads the file behind a link. */
   download(url: string, name: string): Promise<void>;
-  /** Puts the bytes back into a call's arguments. */
+  /** Returns the argument of a bridge call with its bytes, which the page has sent ahead in a separate request. */
   fetchBytes(value: unknown): unknown;
 }
 
@@ -113,7 +113,7 @@ export function createSession(options: { origin: string; title: string; icon: st
       const writes = request.method !== 'GET' && request.method !== 'HEAD';
       if (writes && url.origin === origin && site !== 'same-origin') return refused();
       const asDocument = DOCUMENT_KINDS.has(kind);
-      // The guards don't see redirects, so documents of other hosts are refused here, too. The page stays as it is.
+      // Links are checked before they are followed, but redirects aren't. So refuse documents of other hosts here.
       if (asDocument && url.origin !== origin) return nothing();
       const answerOwn = url.origin === origin ? own[url.pathname] : undefined;
       if (answerOwn) return answerOwn(request, url);

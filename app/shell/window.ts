@@ -444,7 +444,7 @@ function thrownText({ exception, text }: Protocol.Runtime.ExceptionDetails): str
   return message ?? String(described ?? text).replace(/^(?:Uncaught )?(?:[A-Za-z]*Error: )?/, '');
 }
 
-/** Pages must not open windows. Closes any window that a page opens anyway, before it can send a request. */
+/** Pages must not open windows. Closes any window that a page opens anyway. */
 async function refuseWindows(
   browser: Browser,
   mainTarget: string,

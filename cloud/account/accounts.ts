@@ -121,7 +121,7 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
       ...(movement.studio ? { studio: movement.studio } : {}),
     };
     entries.set(entry.id, entry);
-    // The sum changes together with the ledger. If the step is undone, the sum is restored too.
+    // Change the sum together with the ledger. If the ledger's change is undone, the sum's change is undone too.
     add(entry.wallet, parts, 1);
     state.undo(() => add(entry.wallet, parts, -1));
     onEntry(entry);

@@ -1,4 +1,4 @@
-// What the administration's path families share.
+// Functions that the administration's routes share.
 import { parseMoney } from '../../app/rules/prices.ts';
 import type { Account } from '../account/accounts.ts';
 import { type Call, type Json, Refusal } from '../core/http.ts';
@@ -52,8 +52,8 @@ export function pageOf<Row>(call: Call, all: readonly Row[], pageSize: number) {
 const ALL_ADMINISTRATORS = '*administrators';
 
 /**
- * Runs the request's operation once, even if another administrator repeats it: the account in a window may change between two
- * tries. The path counts as part of the request: the same id for another account is a conflict.
+ * Runs the request's operation only once, even if the user repeats it after signing in as another administrator. The path counts
+ * as part of the request, because it may name the account to change. The same id with another path is a conflict.
  */
 export function once(cloud: Cloud, call: Call, work: (id: string) => Json, asked: Json = call.body): Json {
   const id = typeof call.body.id === 'string' ? call.body.id : '';

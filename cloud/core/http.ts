@@ -21,7 +21,7 @@ export interface Call {
   account: Account;
   visitor: Account | undefined;
   log: LogEntry;
-  /** Uses up one turn of an armed scenario that fits this request. */
+  /** If a scenario (a planned fault) of this name is set for this request, returns it and counts it as used once. */
   scenario(name: ScenarioName, facts?: { task?: string; key?: string }): Armed | undefined;
 }
 
@@ -34,7 +34,7 @@ export interface Route {
   answer(call: Call): Response | object | Promise<Response | object>;
 }
 
-/** An answer that refuses. Thrown inside a step, it also undoes what the step had changed. */
+/** An answer that refuses. Thrown inside `state.together`, it also undoes all changes that were made there. */
 export class Refusal extends Error {
   readonly status: number;
   readonly fields: Json;

@@ -20,7 +20,7 @@ export const ownImageServiceRoutes = ({ state, images }: Cloud): Route[] => {
     return { purpose: 'image', source, selectionSource: source, ...inForce, site, custom };
   }
 
-  /** An empty key keeps the stored one, but only for the stored origin. */
+  /** Reads the choice in a request. The key may be missing if the user has already given one for the same origin. */
   function read(call: Call): Choice {
     const { body } = call;
     const before = choiceOf(call);

@@ -141,7 +141,7 @@ export const libraryRoutes = (cloud: Cloud): Route[] => {
           throw new Refusal(409, '项目属于其他账号', { code: 'project_belongs_to_another' });
         const now = clock.now();
         const name = text(call.body.name, 200) || '本地项目';
-        // Only pages send a kind, and their requests come here only if there is no library on the disk, as in the demonstration.
+        // Only pages send a kind, and only if there is no library on the disk. Without a kind, the project is on the disk.
         const projectKind = text(call.body.projectKind, 20);
         const project: CloudProject = known ?? {
           id,

@@ -92,7 +92,7 @@ export function createAnswers(models: Models, styles: Styles) {
   }
 
   return {
-    /** The image page sends these requests without a project, for any selection of asset kinds. */
+    /** Doesn't use `validateStudioRequest`: the image page sends no project, and may ask for any of the asset kinds. */
     extract(call: Call): Work {
       const { body } = call;
       const kinds = ASSET_KINDS.filter(kind => listOf(body.kinds).includes(kind));

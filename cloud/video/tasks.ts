@@ -43,7 +43,7 @@ export interface VideoTask {
   amount: number;
   createdAt: number;
   generatingAt: number;
-  /** The result exists and is being prepared for delivery. */
+  /** From this time on, the result exists and is being prepared for delivery. */
   preparedAt: number;
   endsAt: number;
   /** Until this time, the submission isn't confirmed yet. */

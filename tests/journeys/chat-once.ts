@@ -50,7 +50,7 @@ export default {
     await kills.run({
       moments: MOMENTS,
       async prepare({ number, moment, turn }) {
-        // In every other round nothing more from localStorage reaches the disk, not even the thread itself.
+        // In every other round, nothing more is written to localStorage, not even the new conversation.
         if ((number + turn) % 2) {
           await page.evaluate(() => {
             const written = new Map<string, string>();

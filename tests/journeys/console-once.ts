@@ -199,7 +199,7 @@ export default {
         const [name, play] = cases[round % cases.length]!;
         const turn = Math.floor(round / cases.length);
         const lose = (cloud: SimulatedCloud, path: RegExp) => {
-          // A browser automatically sends a request again when a used connection closes without a byte.
+          // The phone's requests must get at least one byte of a reply: without any, a browser sends them again by itself.
           const losses =
             cloud === app.cloud ? (['drop-after', 'drop-before', 'cut-body'] as const) : (['cut-body', 'burst'] as const);
           cloud.arm(losses[turn % losses.length]!, { match: { method: 'POST', path } });

@@ -72,7 +72,7 @@ export default {
       work: () => page.click('#generateBtn'),
       whileDead({ moment }) {
         trouble?.disarm();
-        // Without the record, the card would invite the user to pay again until the account's history corrects it.
+        // An order must be stored before it is sent. Otherwise, after a kill, its card would offer to pay for it again.
         if (BEFORE_SENDING.has(moment))
           assert.equal(app.cloud.log.find(POST).length, sentBefore, 'an order left before its record');
       },

@@ -65,7 +65,7 @@ export default {
       async prepare() {
         isRestored = false;
         await page.evaluate(() => restoring.write('新稿'));
-        // The browser has written all its stored data to the disk when it ends.
+        // Restart the program, because the browser writes all its stored data to the disk when it ends.
         await app.quit();
         await app.start();
         page = await open();

@@ -1,4 +1,4 @@
-// A script is also saved in the project's folder, where the user finds it without the program. The project's chats send it along.
+// A script is also saved in the project's folder, where the user finds it without the program. Chats send it with each question.
 import assert from 'node:assert/strict';
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';

@@ -70,7 +70,7 @@ const DESCRIPTIONS: Work = {
   button: '#studioDescribe',
   finished: ({ shots = [] }) => (shots.every(shot => shot.generatedInstructions) ? shots.map(shot => shot.text) : undefined),
 };
-/** These works store and send their requests in the same way. So they share the moments: each round runs one of them. */
+/** These works store and send their requests in the same way, so each round runs only one of them. */
 const SIMILAR_WORKS = [ADAPTATION, EXTRACTION, SPLIT];
 
 const NEW_REQUEST: StoreMatch = { database: databases.novelDrafts, holds: row => JSON.stringify(row).includes('"request":') };
@@ -138,7 +138,7 @@ async function finish(kills: Kills, round: Round): Promise<number> {
   // After a shot was sent again with its own button, the other shots wait for the main button.
   const restsAfterStop = async () => work === DESCRIPTIONS && clicks > 0 && (await page.$(`${work.button}:enabled`));
   while (!(await finished())) {
-    // Remember that the text was there. Descriptions run at the same time, and the next one's message soon replaces it.
+    // Remember that the page said a request is missing. Another description's message may soon replace that text.
     let missing = false;
     await kills.until(async () => (missing = await isMissing(page)) || (await restsAfterStop()) || finished());
     if (missing) {

@@ -38,7 +38,7 @@ async function signsIn(app: App, { tell }: JourneyTools) {
   assert.equal(reply.status, 200);
   assert.equal(reply.headers['set-cookie'], undefined);
   assert.equal(await app.page.evaluate(() => document.cookie), '');
-  // The main process keeps these settings for each account: it knows who is signed in.
+  // This also checks that the main process knows who is signed in: it stores these settings for each account.
   await app.request('POST', '/api/desktop/eye-mask-settings?model=m', { mode: 'classic' });
   assert.match(readFileSync(join(app.userData, 'eye-mask-preferences.json'), 'utf8'), /demo/);
   const [entry] = app.cloud.log.find({ method: 'POST', path: '/auth/login' });

@@ -1,7 +1,7 @@
 /**
- * Runs in every frame before the page's own scripts. Holds back the write to a store that a kill is aimed at, and tells whether
- * the page is waiting for something. All frames share `top.killProbe`. The function is sent to pages as text, so it can't use
- * anything from outside.
+ * Runs in every frame before the page's own scripts. Holds back the database write during which the test kills the program, and
+ * tells whether the page is waiting for something. All frames share `top.killProbe`. The function is sent to pages as text, so it
+ * can't use anything from outside.
  */
 export function probePage(advanceClock, first) {
   if (top === window) window.killProbe = { ahead: 0, aim: null, hit: null, ...first };

@@ -1,6 +1,6 @@
-// Loaded into the main process before its own code. It holds the step on disk that a kill is aimed at, notes which files have
-// bytes that were never flushed, follows the test's clock, and puts the probe into the pages. The test speaks through the files
-// in the folder that DAVEDU_TEST_KILLS names.
+// Loaded into the main process before its own code. It holds the step on disk at which the test kills the program, notes which
+// files have bytes that were never flushed, follows the test's clock, and puts `probePage` into the pages. The test speaks
+// through the files in the folder that DAVEDU_TEST_KILLS names.
 import { appendFileSync, fstatSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import disk from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';

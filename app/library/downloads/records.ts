@@ -53,7 +53,7 @@ export class ManualDownloads {
     return URL.canParse(address) && new URL(address).origin === this.origin ? manualDownloadKey(address) : '';
   }
 
-  /** Stores a record. Resolves even if the file can't be written. The owner and the key must not be empty. */
+  /** Stores a record. Resolves even if the file can't be written. `owner` and `url` must not be empty. */
   set(owner: string, url: string, entry: DownloadEntry): Promise<void> {
     const key = JSON.stringify([owner, url]);
     const { updatedAt: _time, completed, ...previous } = this.records.get(key) ?? ({} as Partial<ManualDownloadRecord>);

@@ -46,7 +46,7 @@ const BIND_WITHIN_MS = 15_000;
 const DATED_KEY = /^(?:web|canvas):j2:(\d{13}):[A-Za-z0-9-]{8,80}$/;
 const MAX_KEY_AGE_MS = 82_800_000;
 
-/** Returns true if the damaged journal can't have this key: it was made in this run, and the cloud has never seen it. */
+/** For a damaged journal. True if the key can't be in it: the key was made in this run, and the cloud has never seen it. */
 async function isNewKey(local: LocalResults, owner: string, key: string, signal: AbortSignal): Promise<boolean> {
   const madeAt = Number(DATED_KEY.exec(key)?.[1] ?? Number.NaN);
   const age = Date.now() - madeAt;

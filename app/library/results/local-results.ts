@@ -32,7 +32,7 @@ export class LocalResults {
   readonly mutate: Journals['mutate'];
   readonly writeFailure: Journals['writeFailure'];
 
-  /** The pass in progress; a restart waits for it. */
+  /** The run of `drain` in progress. The restart for an update waits for it. */
   running?: { owner: string; promise: Promise<void>; wake(): void; cancel(): void };
   timer?: NodeJS.Timeout;
   receipts?: { owner: string; promise: Promise<void>; controller: AbortController };

@@ -1,7 +1,7 @@
 /**
  * Fetches generated pictures from the cloud or from the picture store, which uses signed addresses that soon expire. Which of
- * them is faster depends on the user's connection, so the reader can switch. If anything is wrong with the store, the cloud
- * answers.
+ * them is faster depends on the user's connection, so the caller can switch between them. If anything is wrong with the store,
+ * the cloud answers.
  */
 import type { Fetch } from '../../road/fetch.ts';
 import { HEADER_NAMES, resourceOf } from '../../rules/cloud-paths.ts';

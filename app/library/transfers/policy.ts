@@ -6,7 +6,7 @@
 const BUDGETS = {
   /** Image results that are saved at the same time. */
   imageConcurrency: [2, 1, 4],
-  /** Assets that are imported from the cloud at the same time. As many again may be imported from inline data. */
+  /** Assets that are imported from the cloud at the same time. The same limit applies separately to imports from inline data. */
   libraryConcurrency: [2, 1, 4],
   migrationConcurrency: [2, 1, 4],
   videoConcurrency: [2, 1, 4],

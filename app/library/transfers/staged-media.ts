@@ -16,7 +16,7 @@ interface StageOptions {
   file: string;
   input: { dataUrl?: string; taskId?: string; _expectedHash?: string };
   kind: string;
-  /** The read uses the origin of its address, its headers and its signal. */
+  /** Its origin, headers and signal are used for the download. */
   request: Request;
   fetch: Fetch;
   /** Throws when nobody waits for the file any more. */

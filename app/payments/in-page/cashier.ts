@@ -6,7 +6,7 @@ import { css, modernCss } from './styles.ts';
 
 declare const cashierLook: { theme: 'light' | 'dark'; logo: string };
 
-// An unknown page stays unchanged. It needs no space for window buttons, because this window has the system's title bar.
+// An unknown page stays unchanged.
 const template = detect();
 if (template) {
   const sheet = new CSSStyleSheet();

@@ -83,8 +83,8 @@ export function combineAssetFacts<Asset extends AssetFacts>(target: Asset, sourc
 }
 
 /**
- * Makes one list from the assets of all chunks. Long names come first: a short name that fits two assets then stays a separate
- * asset, and the same answers always give the same ids.
+ * Makes one list from the assets of all chunks. Long names come first, so that a short name that fits two assets stays a separate
+ * asset.
  */
 export function consolidateAssets<Asset extends AssetFacts>(assets: readonly Asset[]): Asset[] {
   const kept: { asset: Asset; position: number }[] = [];
@@ -99,7 +99,7 @@ export function consolidateAssets<Asset extends AssetFacts>(assets: readonly Ass
   return kept.sort((a, b) => a.position - b.position).map(entry => entry.asset);
 }
 
-/** Phrases of the fallback prompt. A design that repeats them adds nothing. */
+/** `assetPrompt` uses these phrases where the script says nothing. A design that repeats them adds nothing. */
 const PLACEHOLDERS = /未交代处由用户补充|以已知描述为准|未说明的细节只作概念设计/;
 
 export function validateAssetDesign(design: unknown): asserts design is AssetDesign | undefined {

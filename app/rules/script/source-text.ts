@@ -1,6 +1,6 @@
 /**
- * Checks a model's quotations against the user's own text. A quotation counts only if it is part of the source, with the same
- * spelling and punctuation. Only white space may differ.
+ * Checks a model's quotations against the user's own text. The source must contain a quotation with the same spelling and
+ * punctuation. White space may differ, and a wrong full stop at the end is corrected.
  */
 import { stringOf } from '../records.ts';
 import { cut } from '../text.ts';

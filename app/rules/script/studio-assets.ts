@@ -43,7 +43,7 @@ function isGrounded<Asset>(value: unknown, source: string, allowManual: boolean)
   );
 }
 
-/** Copies of the assets, each with a new id. Every one must quote the source word for word. */
+/** Returns copies of the assets with new ids. Each needs exact quotations from the source; only a manual one may have none. */
 export function validateStudioAssets<Asset extends GroundedAsset>(
   list: unknown,
   source: string,

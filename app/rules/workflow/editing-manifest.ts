@@ -58,8 +58,8 @@ export function validateEditingManifest(value: unknown, owner: string, projectId
   }
   return manifest as EditingManifest;
 }
+
 /** Two manifests have the same signature if they contain the same clips of the same run. */
-/** Equal for two manifests that name the same clips of the same run. */
 export function editingSignature({ owner, projectId, runId, clips, episodeScope, episodeId }: EditingManifest): string {
   const parts: unknown[] = [owner, projectId, runId, clips.map(clip => [clip.index, clip.assetId, clip.version])];
   if (episodeScope && episodeScope !== ALL_EPISODES) parts.push(episodeScope);

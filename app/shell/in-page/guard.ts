@@ -24,7 +24,8 @@ let leaving = false;
 globalThis.allowLeaving = value => {
   leaving = value;
 };
-// The window asks before it closes. The main process answers immediately, so the browser's own question never shows.
+// Keep the window open until the program has asked the user. The browser's own question never shows, because the main process
+// answers it immediately.
 if (isMain) {
   addEventListener('beforeunload', event => {
     if (!leaving) event.preventDefault();
@@ -74,7 +75,7 @@ const opensElsewhere = (event: MouseEvent): void => {
 // These listeners run after the page's own, so that a page can handle its links itself, even clicks with a modifier key.
 addEventListener('click', event => event.defaultPrevented || opensElsewhere(event));
 addEventListener('auxclick', event => event.button === 1 && !event.defaultPrevented && opensElsewhere(event));
-// Sent by the page world's `window.open`.
+// The bridges replace the page's `window.open` by a function that sends this event.
 addEventListener('desktop:open', event => tell({ type: 'open', url: String((event as CustomEvent).detail) }));
 
 /* ---------- Keys ---------- */

@@ -1,5 +1,5 @@
-// The documentation of the public video API. Inside the workspace, only accounts that may use the API see it. The public page is
-// marked ready from the start.
+// The documentation of the public video API. Inside the workspace, only accounts that may use the API see it. On the public site,
+// everybody does: there the page has `data-api-docs-ready="true"` from the start.
 import './api-docs.css';
 import { render, type VNode } from 'preact';
 import { BRAND } from '../../rules/brand.ts';

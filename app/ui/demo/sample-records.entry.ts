@@ -1,5 +1,5 @@
-// Part of the simulated cloud's sample production belongs in the browser's own stores. The host page writes it there when it
-// first sees an account. Only the list of projects is open then, so other pages find the records as if they had written them.
+// Writes the sample records that pages keep in the browser's own stores. The host page does this when it first sees an account,
+// before the pages that read these records are open.
 import type { BrowserRecords, RecordGroup } from '../../rules/browser-records.ts';
 import { databases } from '../../rules/databases.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';
@@ -30,7 +30,7 @@ function addTexts(texts: Record<string, string>): void {
   for (const { place, text } of entries) place.set(text);
 }
 
-/** Copies the sample works from the cloud to this computer. Reading the list first creates their projects here. */
+/** Copies the sample works from the cloud to this computer. Their projects must exist first: reading the list creates them. */
 async function addFiles(ids: string[], owner: string): Promise<void> {
   await request('/api/library/projects', { owner });
   await request('/api/desktop-local/migrate', { method: 'POST', json: { ids }, owner, timeoutMs: 120_000 });

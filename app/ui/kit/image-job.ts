@@ -86,7 +86,7 @@ export interface ImageGenerationJob {
 }
 
 export const newImageJobId = (): string => crypto.randomUUID();
-/** True if the order is less than a day old. Until then the cloud knows every order; later it may have forgotten a paid one. */
+/** True if the order is less than a day old. The cloud may have forgotten older orders, even paid ones. */
 export const isSurelyKnown = (orderedAt = 0): boolean => Date.now() - orderedAt < KNOWN_MS;
 export const hasEnded = ({ status }: ImageGenerationJob): boolean => status === 'completed' || status === 'failed';
 export const jobImagePath = (jobId: string, index: number): string => resourcePath({ kind: 'jobImage', id: jobId, index });

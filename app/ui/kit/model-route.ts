@@ -44,7 +44,7 @@ export interface RouteReading extends RoutePlace {
   profile: ModelProfile;
 }
 
-/** The page's own request function, with its guards, limits and texts: GET without a body, POST with one. */
+/** Sends a request for the page that uses the routes: POST with a body, GET without one, or the method in `options`. */
 export type RouteCall = (path: string, body?: JsonObject, options?: { method: 'PUT' }) => Promise<unknown>;
 
 const ROUTES_PATH = '/api/script-assets/storyboard';

@@ -69,7 +69,7 @@ export const withUserMessage = (error: unknown): unknown =>
 /** The text that a user reads about a failure. */
 export const failureText = (error: unknown): string => messageOf(withUserMessage(error), '操作未完成，请重试');
 
-/** The desktop program answered itself, because it couldn't reach the cloud. So this failure says nothing about the account. */
+/** True if the cloud couldn't be reached. The desktop program answered in its place, so this says nothing about the account. */
 export const isOffline = (error: unknown): boolean => error instanceof Failure && error.code === 'desktop_network_error';
 
 const GATEWAY_FAILURES = new Set([502, 503, 504]);

@@ -203,7 +203,7 @@ function createDialog(): (options: Options) => Promise<Answer> {
       const field = input();
       if (field) field.value = options.prompt ? String(options.defaultValue ?? '') : '';
       root.style.overflow = 'hidden';
-      // The download notice takes the last open dialog of the document for the uppermost one.
+      // The download notice moves into the last open dialog of the document. That must be this one, which covers all others.
       document.body.append(dialog);
       dialog.showModal();
       if (options.prompt) {
@@ -247,7 +247,7 @@ async function ask(request: string | Options = {}): Promise<Answer> {
 /** Gives true if the user accepts. With `prompt`, gives the entered text, or null if the user doesn't accept. */
 export const siteConfirm = ask as SiteConfirm;
 
-/** True when the button was pressed, false when the notice was dismissed otherwise. */
+/** True if the user pressed the button, false if they closed the notice in another way. */
 export const siteAlert = (description: string): Promise<boolean> =>
   siteConfirm({ variant: 'notice', title: '暂时无法继续', description, confirmText: '知道了', alertOnly: true });
 

@@ -37,7 +37,7 @@ export const projectNames = (projects: readonly UsingProject[]): string[] => [
 
 export const quoted = (names: readonly string[]): string => `“${names.join('”、“')}”`;
 
-/** A note for the question. The library can't check the canvas boards, where generated pictures are shown from their copies. */
+/** A warning for the question to the user: the library can't check whether a canvas board shows a generated picture. */
 export const canvasNote = (files: readonly { sourceImageId?: string }[]): string =>
   files.some(({ sourceImageId }) => sourceImageId) ? '画布可能正在使用所选图片，删除后画布上将无法显示。' : '';
 

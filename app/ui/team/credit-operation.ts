@@ -36,7 +36,7 @@ export const pendingSlot = (owner: string) =>
     unwritable: '无法保存操作记录，请允许此站点使用浏览器存储后重试',
   });
 
-/** True if the error proves that the operation wasn't applied. A refused session proves nothing about an earlier send. */
+/** True if the error proves that the operation wasn't applied. If it was also sent before, a refused session proves nothing. */
 export function isSettledBy(error: unknown, sentBefore: boolean): boolean {
   if (!(error instanceof Failure)) return false;
   const { status, code } = error;

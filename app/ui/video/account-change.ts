@@ -18,7 +18,7 @@ import { taskList } from './tasks/state.ts';
 
 /** Replaces the old account's tasks with the new account's. */
 export async function switchTaskStateForAuth(): Promise<void> {
-  // From here on, every late answer for the old account finds its task inactive.
+  // Do this first: from now on, late answers about the old account's tasks are ignored.
   taskList.set({ taskClearGeneration: taskList.taskClearGeneration + 1 });
   pollingTaskIds.clear();
   releaseTasks();

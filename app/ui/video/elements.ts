@@ -17,7 +17,7 @@ export const elementTypes = {
   customerServiceBtn: HTMLButtonElement,
   announcementBtn: HTMLButtonElement,
 
-  // Views; the project context adds `studioProjectsView` before the first
+  // Views. `studioProjectsView` is missing here, because other code adds it to the page later.
   studioHomeView: HTMLElement,
   studioServicesView: HTMLElement,
   studioGenerateView: HTMLElement,

@@ -40,7 +40,7 @@ function requireTaskStore(): void {
   });
 }
 
-/** Loads the open project's draft into the composer. Changes of the project that are reported earlier are ignored. */
+/** Loads the open project's draft into the composer. Before that, the composer ignores changes of the project. */
 async function enterProject(): Promise<void> {
   const projects = window.DaveduProjects;
   if (!projectWorkspaceEnabled() || !projects) return;

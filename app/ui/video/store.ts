@@ -11,7 +11,7 @@ export class Store {
     return () => void this.#watchers.delete(watcher);
   }
 
-  /** Call this after changing an object in place. Watchers run once for all changes of a turn, never during an operation. */
+  /** Call this after changing an object in place. Watchers run a moment later, once for all changes of the turn. */
   changed(): void {
     if (this.#isDue) return;
     this.#isDue = true;

@@ -195,7 +195,7 @@ export function startHost(elements: HostElements): void {
         view.ready = true;
         view.failed = false;
         clearTimeout(view.timer);
-        // The user may have moved on inside the page while it loaded.
+        // While the page was loading, the user may have gone to another address of the same page.
         if (parseRoute(String(message.url), root)?.url !== view.url) tell(view, { type: 'route', url: view.url });
         tell(view, { type: 'active', active: view === active });
         if (view === active) show(view);

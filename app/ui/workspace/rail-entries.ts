@@ -64,7 +64,7 @@ export function selectedEntry({ pathname, search, hash }: Pick<URL, 'pathname' |
   return atHome && inProject ? 'projectHome' : '';
 }
 
-/** Whether the address is inside a project. Pages for the whole account never show the last project. */
+/** Whether the address is inside a project. A page for the whole account never is, even if its address names a project. */
 export function isProjectSurface({ pathname, search, hash }: Pick<URL, 'pathname' | 'search' | 'hash'>): boolean {
   const query = new URLSearchParams(search);
   if (!query.get('project') || query.get('legacy') === '1') return false;

@@ -1,5 +1,5 @@
-// The button that collapses the rail and is shown in the window's title bar, the mark for addresses inside a project, and the
-// marker that moves to the selected tool.
+// The state of the rail, which lists the tools: a button collapses it, and a marker moves to the selected tool. The document is
+// also marked while its address is inside a project.
 import { onPageEvent } from '../../rules/events.ts';
 import { publish } from '../kit/publish.ts';
 import { iconElement } from '../kit/design/icon.tsx';

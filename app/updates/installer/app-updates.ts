@@ -332,7 +332,7 @@ export class AppUpdates implements TransferProgress {
 
   private async runRestart(discardUnsaved: boolean): Promise<AppUpdateInfo> {
     if (this.closed || this.status !== 'ready' || !this.release) throw new Failure('更新尚未准备完成');
-    // Install this release, even if a check accepts another one during the wait.
+    // Install this release, even if the running check accepts another one before it stops.
     const release = Object.freeze(verifyAppSignature(this.release, this.options.verificationKey));
     this.status = 'restarting';
     this.error = '';

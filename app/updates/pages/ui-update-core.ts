@@ -70,14 +70,14 @@ export function validateManifest(value: unknown, runtime?: string): PageBundleMa
   return { ...content, id: given.id, ...(given.signature !== undefined && { signature: given.signature }) };
 }
 
-/** Program files in any folder, and the settings that they read at the start. Templates of drafts count as programs, too. */
+/** Program files in any folder, and the settings that they read at the start. */
 const PROGRAM_FILE = /\.([cm]?js|ps1)$|^(config|package)\.json$/;
 /** The pages themselves, the libraries, and what only the demonstration needs. */
 const SKIPPED = /^(ui$|node_modules$|\.|demo-)/;
 
 /**
  * Identifies one build of the main process, because pages are made for the bridges and answers of exactly that build. `shell` is
- * the version of the desktop shell. The files are sorted by character codes, so that the system's language changes nothing.
+ * the version of Node.js. The files are sorted by character codes, so that the system's language changes nothing.
  */
 export async function runtimeFingerprint(folder: string, shell: string): Promise<string> {
   const files = await programFiles(folder);

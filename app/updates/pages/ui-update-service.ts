@@ -75,7 +75,7 @@ export async function createUiUpdateService(options: UiUpdateServiceOptions): Pr
     directory: join(app.folder('userData'), 'page-updates'),
     bundledRoot,
     origin: options.origin,
-    // The fingerprint covers the shell's own code, which is among the program's files, and the version of Node.js.
+    // The fingerprint covers the program's own files and the version of Node.js that runs them.
     runtime: await runtimeFingerprint(app.folder('resources'), process.version),
     fetcher: options.fetcher,
     requireBundledManifest: app.packaged,

@@ -51,7 +51,7 @@ interface UiUpdatesOptions {
   runtime: string;
   fetcher?: Fetch;
   verificationKey?: string;
-  /** Installed pages without a manifest are a damaged installation. */
+  /** If true, installed pages without a manifest count as a damaged installation. */
   requireBundledManifest?: boolean;
 }
 

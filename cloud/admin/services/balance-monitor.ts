@@ -39,7 +39,7 @@ export type Monitor = typeof NEW_MONITOR & {
   raw?: number;
   checkedAt?: number;
   successAt?: number;
-  /** The last problem that was reported to the operators. */
+  /** The status that was last reported to the operators. */
   reported?: string;
 };
 

@@ -90,7 +90,7 @@ test('removes a name from the lines that declare assets, and changes no other li
   );
 });
 
-test('a character who is only mentioned loses every binding, and a speaker with only one voice gets it', () => {
+test('a character who is only mentioned loses every binding, and the only voice of a speaker is chosen', () => {
   const prompt = '主体：林晚、周衡\n\n林晚：“周衡走了。”';
   const shot: ContinuityShot = {
     id: 's',

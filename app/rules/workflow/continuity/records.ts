@@ -95,8 +95,9 @@ export interface ContinuityShot {
   autoCharacterVoices?: Selections;
   disabledAutoVoices?: string[];
   speakingCharacters?: NamedAsset[];
-  /** The text before names were first taken out of its declaration lines, and the names taken out so far. */
+  /** The shot's text before names of absent assets were first removed from it. */
   bindingOriginalPrompt?: string;
+  /** The names that were removed. */
   bindingCleanup?: string[];
   firstFrameId?: string;
   lastFrameId?: string;

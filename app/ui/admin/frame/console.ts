@@ -13,9 +13,9 @@ export interface ConsoleTab {
   View(): VNode;
   /** Reads what the tab shows. A failure goes to the page's error line. */
   load(cause: 'chosen' | 'refresh'): Promise<unknown> | undefined;
-  /** Another tab was chosen, or the administrator's work ends: reads and timers stop. */
-  leave?(): void;
   /** Stops reads and timers. Called when another tab is chosen or the administrator's work ends. */
+  leave?(): void;
+  /** Sets the tab's search to this account, and clears its other filters. */
   showAccount?(username: string): void;
   /**
    * Called when the sign-in has ended. Clears API keys and loaded data, but keeps typed text for when the same administrator

@@ -114,7 +114,7 @@ export class StyleLibrary {
     });
   }
 
-  /** Choosing the tab keeps unsaved changes. After an expired sign-in only the list beside them is read again. */
+  /** Choosing the tab keeps unsaved changes. If the list was emptied after an expired sign-in, only the list is read again. */
   async chosen(): Promise<void> {
     if (!this.dirty) await this.reload();
     else if (!this.listed) await this.readCatalog();

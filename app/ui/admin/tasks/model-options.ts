@@ -33,7 +33,7 @@ export function createVideoModels(data: ConsoleData, changed: () => void) {
   let taskModelsLegacy = false;
   let hint = '';
 
-  /** Takes the models of the API tab if that has read them since. */
+  /** Uses the models of the API tab if that tab has read them more recently. */
   function adoptCatalog(): void {
     if (data.modelsLoadedAt <= taskModelsLoadedAt) return;
     taskModels = data.models;

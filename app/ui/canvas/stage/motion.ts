@@ -63,7 +63,7 @@ export function createCanvasMotion(cards: CardBoxes, jobs: Jobs): CanvasMotion {
     states.clear();
   }
 
-  /** Forgets all cards except those on the board. Otherwise their entrance would be shown a second time. */
+  /** Forgets the cards that have left the board. The others stay known, so that their entrance isn't shown again. */
   function forgetAllBut(nodes: readonly CanvasNode[]): void {
     const shown = nodes.filter(({ id }) => seen.has(id));
     const kept = shown.flatMap(node => jobs.state(node) ?? []);

@@ -52,7 +52,7 @@ export async function waitForReply<T>(step: () => Promise<T>, signal: AbortSigna
   return result;
 }
 
-/** Returns the conversation with the message to send as its draft. With `retry`, this message is the open edit. */
+/** Returns the conversation. With `retry`, the open edit replaces its draft, because the edit is the message to send. */
 const messageState = (value: AssistantConversation, retry: boolean): AssistantConversation =>
   retry ? { ...value, draft: value.retry?.question, draftFiles: value.retry?.fileIds } : value;
 

@@ -46,7 +46,7 @@ async function readLibrary(owner: string, projectId: string, query = '') {
 
 /**
  * Call this once before `projectMaterial`. The library then copies missing records from the cloud to the disk, and restores
- * missing files. That writes all records of the account, so later reads use the disk only.
+ * missing files. That writes all records of the account, which is too much for every turn. So later reads use the disk only.
  */
 export async function prepareMaterial(owner: string, projectId: string): Promise<void> {
   await readLibrary(owner, projectId);

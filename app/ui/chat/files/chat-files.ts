@@ -1,4 +1,5 @@
-// The attachments of one conversation: the files of its scope, and which of them go with the next message.
+// The attachments of one conversation, and which of them go with the next message. The conversations of a task have the same
+// scope: they share their files.
 import { type EventDetails, pageEvent } from '../../../rules/events.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { lockNames } from '../../../rules/stored-keys.ts';

@@ -1,5 +1,5 @@
-// The speech and the vision analysis of one clip, window by window. The request for a window is built once. Every later attempt
-// sends the same request with the same id, and a window that was answered is never sent again.
+// The speech and the vision analysis of one clip, in windows of 30 seconds. The request for a window is built once. Every later
+// attempt sends the same request with the same id, and a window that was answered is never sent again.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isObject } from '../../../rules/records.ts';
 import { analyzeFrames } from '../../kit/media/clips/clip.ts';

@@ -1,4 +1,4 @@
-// The operations that this page offers to a page that embeds it. Each waits until this page has started.
+// The operations that this page offers to a page that embeds it. Imports and snapshots wait until this page has started.
 import type { RozudovuAutoEdit } from '../../kit/contracts/editing.ts';
 import { publish } from '../../kit/publish.ts';
 import type { EditingPage } from './page.ts';

@@ -1,5 +1,4 @@
-// Cuts the project timeline into episodes. Each episode is a slice of that timeline, including its flashes. It is never planned
-// on its own.
+// Cuts the project timeline into episodes. Each episode is a slice of that timeline and keeps the flashes in it.
 import { filenameEpisode } from './episode-numbers.ts';
 import { type EditingSettings, normalizeSettings, USUAL_EPISODE_SECONDS } from './settings.ts';
 import { clipsById, endToEnd, issuesWithin, rangeFields, timelineDuration, timelineSegments } from './timeline.ts';

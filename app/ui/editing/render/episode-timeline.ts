@@ -50,7 +50,7 @@ function introductionsOf({ clip, segment, timelineStart }: TimelineItem, introdu
 export function makeTimeline(episode: EpisodeToRender, clips: readonly SourceClip[], raw: unknown): EpisodeTimeline {
   const settings = normalizeSettings(raw);
   const index = clipsById(clips);
-  // A prepared episode already contains its flashes. No flash is added at its edges, and a flash that was cut keeps its length.
+  // A prepared episode already contains its flashes, so none are added.
   const planned = episode.effectsPrepared ? episode.segments : timelineSegments(episode.segments, clips, settings);
   const timeline: EpisodeTimeline = { segments: [], cues: [], introductions: [], duration: 0 };
   const introduced = new Set<string>();

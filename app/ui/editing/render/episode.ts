@@ -275,7 +275,7 @@ async function renderEpisodeAttempt(order: Order, exportJob: MediaJob): Promise<
     const context = openCanvas(geometry);
     const probed = startCapture(context, geometry, audio, job);
     const profile = await chooseRecorder(probed, settings, job, order.onStatus);
-    // A stopped test recorder may keep the first video track bound to its encoder.
+    // The test recorder may keep this video track bound to its encoder, so the recording gets a new one.
     for (const track of probed.stream.getVideoTracks()) track.stop();
     const capture = startCapture(context, geometry, audio, job);
     const attempt: Attempt = { ...order, job, timeline, clock, audio, capture, musicTimelineStart, musicProjectDuration };
@@ -294,7 +294,7 @@ async function renderEpisodeAttempt(order: Order, exportJob: MediaJob): Promise<
   }
 }
 
-/** Records an episode. If an attempt fails, the next one starts from the beginning, with a format that was not tried yet. */
+/** Records an episode. If the encoder fails early, starts again from the beginning with a format that was not tried yet. */
 export async function renderEpisode(
   episode: EpisodeToRender,
   clips: readonly SourceClip[],

@@ -33,7 +33,7 @@ export class FramePacer {
     return performance.now() - this.capturedAt > (OVERDUE_INTERVALS * 1000) / this.capture.geometry.frameRate;
   }
 
-  /** Paints and captures when a frame is due, but never a frame from after the cut, even if the video has just reached it. */
+  /** Paints and captures a frame when it is due, but never one from after the segment's end. */
   step(paint: Paint): void {
     if (this.source) withFrame(this.source.video, frame => this.stepWith(frame, paint));
     else this.stepWith(null, paint);

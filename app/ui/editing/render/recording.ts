@@ -125,7 +125,7 @@ export class Recording {
     let late = 0;
     const paint: Paint = frame => {
       content.paint(frame);
-      // The first frame may have begun before the cut.
+      // The first frame may have begun before the segment's start.
       const time = Math.max(start, frame ? timeOf(frame) : video.currentTime);
       if (time > (this.shown.at(-1)?.time ?? -1)) this.shown.push({ clock: clock.activeCaptureTime(), time });
     };

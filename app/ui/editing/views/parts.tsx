@@ -159,7 +159,7 @@ export function FileButton({ fieldId, accept, multiple, onFiles, ...button }: Fi
   const field = useRef<HTMLInputElement>(null);
   const take = ({ currentTarget }: { currentTarget: HTMLInputElement }) => {
     const [first, ...more] = currentTarget.files ?? [];
-    // Otherwise the same file couldn't be picked again.
+    // Empty the field, or the user couldn't pick the same file again.
     currentTarget.value = '';
     if (first) onFiles([first, ...more]);
   };

@@ -35,7 +35,7 @@ export function Notice({
 
 /**
  * Shown in place of missing content. The kind "empty" has a picture, one line that says what this place is for, and at most one
- * button. The kind "fail" says what happened, what became of the user's data and what to do next. It never shows the mascot.
+ * button. The kind "fail" says what happened, what became of the user's data and what to do next.
  */
 export function Blank({
   kind = 'empty',

@@ -135,7 +135,7 @@ export function createImageGalleryMedia<Image extends GalleryImage>(
       const leave = await reads.enter(signal, { first: priority });
       try {
         const source = prepareOriginal && !previewOnly ? await prepareOriginal(image) : image;
-        // If the server ignores the request for a preview, don't download the full image a second time beside the local save.
+        // The server may ignore the request for a preview. Refuse a full image: `prepareOriginal` must run before it is read.
         const maxBytes = previewOnly && prepareOriginal ? PREVIEW_ANSWER_BYTES : Infinity;
         return await readImage(source.dataUrl ?? '', maxBytes, signal);
       } finally {

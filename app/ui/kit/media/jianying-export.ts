@@ -75,7 +75,7 @@ export async function exportJianying<Item>({
   }
   const { token } = begun;
   const abort = () => bridge.abort(token).catch(() => {});
-  // If the frame is removed, its `catch` never runs. The transfer would stay open, and every later one would be refused.
+  // If the page's frame is removed, the `catch` below never runs. The transfer would stay open, and later ones would be refused.
   window.addEventListener('pagehide', abort);
   try {
     for (const [index, { file }] of videos.entries()) {

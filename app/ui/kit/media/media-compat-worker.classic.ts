@@ -69,9 +69,8 @@ const audioExtension = ({ inputName = '', inputType = '' }: MediaCompatJob): str
   /\.([a-z0-9]{1,8})$/.exec(inputName.toLowerCase())?.[1] ?? EXTENSIONS[inputType.toLowerCase()] ?? 'bin';
 
 /**
- * Browsers record with the full range of brightness, and mark the video so. Players that ignore the mark lose detail in shadows
- * and highlights, so the range is narrowed. VP8 can't hold the mark, and its decoder assumes other colours than the browser's.
- * So for VP8, this also tells the converter the range and the colours of the recording.
+ * Browsers record with the full range of brightness. Some players don't support it and lose detail in shadows and highlights, so
+ * the range is narrowed. A VP8 file can't say which range and colours it has, so the converter is told.
  */
 function narrowedRange(recording: ArrayBuffer): string {
   const header = new TextDecoder('latin1').decode(recording.slice(0, 1000));
@@ -83,8 +82,8 @@ function videoArguments({ quality, frameRate, bytes }: MediaCompatJob): string[]
   const steady = original && typeof frameRate === 'number' && frameRate > 0 && frameRate <= 120;
   return [
     ...['-map', '0:v:0', '-map', '0:a?', '-c:v', 'libx264', '-preset', 'ultrafast'],
-    // With 12 no loss is visible, even in dark scenes. Lower values need three times the space, and 0 a profile that phones
-    // can't play.
+    // With 12 no loss is visible, even in dark scenes. Lower values need three times the space, and phones can't play videos
+    // made with 0.
     ...['-crf', original ? '12' : '20', '-pix_fmt', 'yuv420p', '-c:a', 'aac', '-b:a', '192k'],
     ...(original ? ['-vf', narrowedRange(bytes)] : []),
     ...(steady ? ['-r', String(frameRate), '-vsync', 'cfr'] : []),

@@ -29,7 +29,7 @@ export const shrink = (picture: Picture, options: Encoding & { maxSide: number; 
     const scale = Math.min(1, options.maxSide / Math.max(width, height));
     const scaled = (length: number) => Math.max(1, Math.round(length * scale));
     const canvas = new OffscreenCanvas(scaled(width), scaled(height));
-    // Drawn in memory: reading a surface back from the graphics card would hold up the page.
+    // Draw in memory, because reading a picture back from the graphics card would hold up the page.
     const pen = canvas.getContext('2d', { willReadFrequently: true });
     if (!pen) return null;
     if (options.whiteGround) {

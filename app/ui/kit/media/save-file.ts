@@ -45,8 +45,8 @@ async function sendToDesktop(name: string, mark: string, body: ReadableStream): 
 }
 
 /**
- * Use this for every file that may be large. If the page held the whole file, the browser would save only some hundred MiB of it
- * and drop the rest without an error. Without the desktop program, the browser gets the file as a whole.
+ * Use this for every file that may be large. The browser saves only some hundred MiB of a file that the page holds in memory, and
+ * drops the rest without an error. So the desktop program takes the file in pieces. Without that program, the limit remains.
  */
 export function createGrowingFile(name: string, toDesktop = desktop.downloads() !== null): GrowingFile {
   const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();

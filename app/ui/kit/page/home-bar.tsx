@@ -1,5 +1,5 @@
-// The row at the top of every page that leads back to the home view, for windows without the rail. A page inside the workspace,
-// or inside another page that has the row, doesn't add one.
+// The row at the top of every page that leads back to the home view. A window with the navigation rail at its side has no such
+// row. A page inside the workspace, or inside another page that has the row, doesn't add one.
 import './home-bar.css';
 import { render, type VNode } from 'preact';
 import { onPageEvent } from '../../../rules/events.ts';
@@ -70,7 +70,7 @@ const OTHER_VIEW_HASHES = ['#generate', '#models', '#api', '#assets', '#services
 export function installHomeBar(): void {
   const { body, documentElement: root } = document;
   body.classList.add('unified-home-navigation');
-  // The rail takes the row's place.
+  // Windows with the navigation rail don't get the row.
   if (outerHasBar() || root.classList.contains('creative-trial-host')) return;
   const hosts = body.hasAttribute('data-workspace-host');
   const video = body.id === 'studioRoot';

@@ -6,8 +6,8 @@ import type { RestartCheck } from '../contracts/page.ts';
 
 /**
  * Runs `check` before a restart, so that the page can save its state. The restart stops unless the check returns true. The
- * message of a thrown error is shown. The check runs twice. The second time every write is refused, so write only if something
- * has changed since the first time.
+ * message of a thrown error is shown. The check runs twice. The second time every write is refused, and a refused write can stop
+ * the restart. So write only if something has changed since the first time.
  */
 export function onRestart(check: RestartCheck): () => void {
   checks.add(check);

@@ -1,5 +1,5 @@
-// A project's configuration and draft in the local media library. A change is stored with its id before it is sent, so that
-// after a lost reply it is either recognised as applied or sent again unchanged, and always before any newer edit.
+// A project's configuration and draft in the local media library. Each change gets an id and is stored before it is sent. After a
+// lost reply, the id shows whether the library has applied the change. If not, it is sent again, before any newer edit.
 import { Failure } from '../../../rules/failure.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { messageInReply, RequestFailure, type RequestOptions, request } from '../request.ts';

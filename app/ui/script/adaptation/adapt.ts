@@ -21,7 +21,7 @@ export interface AdaptationRun {
   episode: StudioEpisode;
 }
 
-/** Runs every check that can refuse the adaptation, before anything is paid. `check` is called after every wait. */
+/** Checks the service and the template, and saves the settings, before anything is paid. `check` is called after every wait. */
 export async function prepareAdaptation(
   { studio, task, episode }: AdaptationRun,
   choice: TemplateChoice,

@@ -4,7 +4,10 @@ import { projectAssets } from '../core/catalog.ts';
 import type { NovelScriptDraft, StudioAsset } from '../core/types.ts';
 import type { StudioContext } from '../studio/contract.ts';
 
-/** Panels that only change pictures, voices or the catalog check `blocked`. Panels that set up a request check `locked`. */
+/**
+ * Panels that only change pictures, voices or the catalog check `blocked`. Panels that set up a request check `locked`, which is
+ * also true while a task changes what the page shows.
+ */
 export type AssetHost = Pick<
   StudioContext,
   | 'projectId'

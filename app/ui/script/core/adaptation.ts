@@ -32,7 +32,7 @@ export const needsScriptReview = (episode: Episode): boolean =>
 
 export const needsScriptPreparation = (episode: Episode): boolean => needsAdaptation(episode) || needsScriptReview(episode);
 
-/** Whether a paid screenplay was requested, or one made from the episode's current text is stored but not applied. */
+/** Whether the episode waits for a paid screenplay, or has one that isn't applied. One made from an older text doesn't count. */
 export function awaitsAdaptation(episode: Episode): boolean {
   const { request, result, applied, source } = episode?.adaptation ?? {};
   return Boolean(request || (result && !applied && episode?.script === source));

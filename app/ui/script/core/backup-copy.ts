@@ -10,13 +10,13 @@ function stillQuoted(episode: StudioEpisode): (quote: string) => boolean {
 
 /**
  * A deep copy of the draft that can be read back as a backup. After the user has edited a script, assets may still quote deleted
- * sentences, and the backup's reader refuses such quotes. The copy leaves them out, and marks an appearance without quotes as
- * added by hand.
+ * sentences, and the backup's reader refuses such quotes. The copy leaves them out, and marks an asset without quotes as added by
+ * hand.
  */
 export function backupCopy(draft: NovelScriptDraft): NovelScriptDraft {
   const copy = structuredClone(draft);
   const { episodes = [] } = copy;
-  // Only drafts from before the catalog have asset records inside their episodes. Convert such a draft only if quotes are lost.
+  // Only drafts of older versions have asset records inside their episodes. Convert such a draft only if quotes are lost.
   const hasLostQuotes = (episode: StudioEpisode) => episode.assets?.some(asset => !asset.evidence.every(stillQuoted(episode)));
   if (episodes.some(hasLostQuotes)) bindSharedAssets(copy);
   for (const episode of episodes) {

@@ -136,7 +136,7 @@ export interface AdaptationInput {
 
 export type AdaptationRequest = AdaptationInput & RequestIdentity;
 
-/** An outline request of the older mode. */
+/** An outline request. Only older versions of the program sent it. */
 interface PlanRequest extends RequestIdentity {
   action: 'creative';
   task: 'plan';
@@ -184,7 +184,7 @@ export interface AssetImage {
 /** One version of a character, scene or prop. */
 export interface StudioAsset extends AssetImage {
   id: string;
-  /** Shared by all versions of one asset. Every catalog entry has it and a `versionName`; a candidate has neither yet. */
+  /** Shared by all versions of one asset. An asset that was only just extracted has no `identityId` and no `versionName` yet. */
   identityId?: string;
   versionName?: string;
   kind: AssetKind;

@@ -33,7 +33,7 @@ test('if two windows open the same revision and one saves, the other reports a c
   expect([stored.value.name, stored.restorePoints]).toEqual(['甲', []]);
 });
 
-test('a draft from an older version can no longer be saved or opened after an old window has changed its copy', async () => {
+test('once an older version of the page changes its copy of a draft, the draft can no longer be saved or opened', async () => {
   const key = crypto.randomUUID();
   localStorage.setItem(key, '{"name":"旧稿"}');
   const doc = await NovelDocument.open(key);

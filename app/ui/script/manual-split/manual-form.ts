@@ -113,7 +113,7 @@ export function createManualForm(host: ManualHost) {
 
     open,
 
-    /** Called when the tab is shown again. Takes over edits from the other tab, but keeps typed text and chosen rules. */
+    /** Called when the form is shown again. Takes over a text changed elsewhere, but keeps typed text and the chosen rules. */
     resume(): void {
       if (!disabled() && !edited()) {
         const { text } = inputOf(host.draft());

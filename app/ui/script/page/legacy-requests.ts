@@ -1,4 +1,5 @@
-// Requests that are still without an answer, most of them left by older versions of the page. They are read, never sent again.
+// Requests that are still without an answer, most of them from older versions of the page. They are never sent again: the page
+// only asks for their results.
 import { Failure } from '../../../rules/failure.ts';
 import { isFilled } from '../../../rules/text.ts';
 import { type Answer, isRequestMissing, readStudioRequest } from '../../kit/durable-request.ts';

@@ -1,5 +1,4 @@
-// For analysis requests: only a rejection that the provider has recorded may lead to a new request, and only with the user's
-// consent. A network failure or an uncertain outcome keeps its request id.
+// Asks the user before a rejected analysis request is sent again, because that may cost money.
 // No screen uses this module.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';

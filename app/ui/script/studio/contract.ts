@@ -110,7 +110,7 @@ export interface WorkbenchState extends StudioView {
  */
 export interface StudioContext extends StudioHost {
   readonly view: Readonly<StudioView>;
-  /** The open draft, with its episodes' `assets` bound to the catalog. */
+  /** The open draft. The `assets` of its episodes are taken from the project's shared list. */
   draft(): NovelScriptDraft | undefined;
   episode(): StudioEpisode | undefined;
   /** True when nothing can be edited: `blocked` is true, or a task is changing what this step shows. */
@@ -183,7 +183,7 @@ export interface AssetPanels extends Plugin {
   ExtractionSettings: ComponentType<{ modelChoice: ComponentChildren }>;
   /** Returns true if the kind is now selected, and false if that was refused. */
   selectKind(kind: AssetKind): Promise<boolean>;
-  /** Media bar, image progress and the manager's row. `filters` are the studio's category buttons. */
+  /** The media bar, the progress lines, and the row with `filters`, which are the studio's category buttons. */
   Tools: ComponentType<{ filters: ComponentChildren }>;
   /** `appearances` is the line "出场：…", given in the view of the whole project only. */
   AssetCard: ComponentType<{ asset: StudioAsset; appearances?: string }>;

@@ -1,5 +1,5 @@
-// Codes by e-mail, for a registration and for a forgotten password. After a request, the button counts down even if the form
-// changes, because the cloud refuses another request until then.
+// Codes by e-mail, for a registration and for a forgotten password. After a request, the cloud refuses another one for a while.
+// So the button counts down, even if the form changes.
 import { messageOf } from '../../../rules/failure.ts';
 import { currentMode, emailTyped, focusField, form, isEmail, showConfigMsg, typed } from './form.ts';
 import { AUTH_MUTATION_TIMEOUT_MS, authRequest } from './request.ts';

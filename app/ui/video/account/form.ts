@@ -7,7 +7,7 @@ import { authState } from './state.ts';
 export type AuthMode = (typeof authState)['authMode'];
 
 class SignInForm extends Store {
-  /** Goes up whenever the dialog changes its mode. A code request that began before then doesn't show its result. */
+  /** Goes up whenever the dialog changes its mode. A code request that began in an earlier mode doesn't show its result. */
   readonly revision: number = 0;
   /** The code of an invitation link. The first one wins, and it can't be edited. */
   readonly invitation: string = '';

@@ -29,7 +29,7 @@ import { authState, type SignedInUser } from './state.ts';
 
 const CLOSES_AFTER_MS = 700;
 
-/** Covers the page while nobody is signed in. Behind the gate the page is always dark. */
+/** Covers the page while nobody is signed in. The covered page is always dark. */
 export function setAuthGateLocked(locked: boolean): void {
   document.body.classList.toggle('auth-locked', locked);
   restoreTheme();
@@ -160,7 +160,6 @@ function showResetResult({ authenticated }: SignInReply): void {
   focusField('authPasswordInput');
 }
 
-/** The cloud ends the session when a password changes, unless it says otherwise. */
 async function signOutAfterPasswordChange(): Promise<void> {
   // The session has usually ended already. If this request is refused, the new password is still valid.
   if (authState.authenticated) await post('/auth/logout').catch(() => undefined);

@@ -1,5 +1,5 @@
 // The full values of the keys that one account made on this device. The cloud gives each value only once, so there is no other
-// copy. It is kept in the system's protected store, never in the page's own, and is never overwritten before it has been read.
+// copy. The values are kept in the system's protected store, which is never overwritten before it has been read.
 import { serial } from '../../../rules/queue.ts';
 import { objectOf } from '../../../rules/records.ts';
 import { desktop } from '../../kit/desktop.ts';

@@ -70,7 +70,7 @@ const stateOf = (owner: string) => ({
   creating: false,
   values: new KeptKeyValues(owner),
   quotaSupported: false,
-  /** Goes up with every read, creation and change. A list that was requested before then is out of date. */
+  /** Goes up with every read, creation and change. A list that was requested with an earlier number is out of date. */
   requestId: 0,
   loaded: false,
   reading: false,

@@ -36,7 +36,7 @@ afterAll(async () => {
 });
 
 describe('with the library', () => {
-  test('an asset whose save fails stays, even after a reload, until a save succeeds', async () => {
+  test('an asset whose save fails is kept as unsaved, even after a reload, until a save succeeds', async () => {
     const lamp = asset('lamp', { localSaved: false, dataUrl: 'data:image/png;base64,AA==' });
     library.beforeSave = () => {
       throw new Error('磁盘已满');

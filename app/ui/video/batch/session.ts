@@ -1,5 +1,5 @@
-// The batch that this page shows, and what all its operations share: one busy flag, one revision, the project's library and one
-// line of notice. Every change here tells the views to redraw.
+// The batch that this page shows, and what all its operations share, such as the busy flag, the project's library and the notice.
+// Every change here tells the views to redraw.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { pause } from '../../../rules/waits.ts';
 import type { VideoServiceModel } from '../../kit/contracts/video.ts';

@@ -18,7 +18,7 @@ interface ReferenceAudioCard {
   file: File | null;
   source: string;
   address: string;
-  /** The sound failed to play. It is loaded again at the next start. */
+  /** The sound failed to play. It is loaded again when the user presses play. */
   failed: boolean;
 }
 

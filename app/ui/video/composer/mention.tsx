@@ -75,7 +75,7 @@ async function choose({ item, asset }: Candidate): Promise<void> {
 
 // ---- The list
 
-/** Index of the entry chosen with the arrow keys, or -1 before any arrow key was pressed. Enter then still starts a new line. */
+/** Index of the entry chosen with the arrow keys. Until an arrow key is pressed it is -1, and Enter starts a new line. */
 let active = -1;
 let shown: Candidate[] = [];
 

@@ -287,10 +287,10 @@ function resetStatusAndScroll(): void {
     Object.assign(scrolled, { scrollTop: 0, scrollLeft: 0 });
 }
 
-/** Goes up with every change of the project. */
+/** Counts how often the user has switched to another project. */
 let revision = 0;
 
-/** Shows the open project's draft in the composer. After several quick changes of the project, only the last one is shown. */
+/** Shows the open project's draft in the composer. If the user switches quickly several times, only the last project is shown. */
 export async function switchProjectEditor(): Promise<void> {
   if (!projectWorkspaceEnabled()) return;
   const next = projectEditorScope();

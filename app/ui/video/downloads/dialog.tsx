@@ -1,4 +1,4 @@
-// The dialog that sends the chosen videos into a folder or a package, and the one job that then runs in the background.
+// The dialog that downloads the chosen videos, into a folder or as a package. Only one such download runs at a time.
 import './downloads.css';
 import { render, type VNode } from 'preact';
 import { messageOf } from '../../../rules/failure.ts';

@@ -30,7 +30,7 @@ export const manualDownloadState = {
   legacy: new Map<string, DownloadRecord>(),
   pending: null as Promise<void> | null,
   lastAt: 0,
-  /** Goes up with every change. A refresh that began before then must not overwrite the change. */
+  /** Goes up with every change. A refresh that began before a change must not overwrite it. */
   revision: 0,
 };
 

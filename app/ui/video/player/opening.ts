@@ -76,7 +76,7 @@ export class Opening {
     for (const name of ['loadeddata', 'canplay', 'playing']) on(name, () => this.frame());
     on('waiting', () => !this.recovering && this.watch());
     on('progress', () => !this.recovering && !this.hasFrame() && this.watch());
-    // The video has no picture that this browser can draw.
+    // Without a width, the video has no picture that this browser can draw.
     on('loadedmetadata', () => !player.videoWidth && void this.recover(false));
     on('error', () => this.failed());
     notice();
@@ -134,7 +134,7 @@ export class Opening {
 
   // ---- The watchdog
 
-  /** Each event of the player restarts the timer, so it ends after a silence, or when the video's time is up. */
+  /** Each event of the player restarts the timer. It ends after a silence, or when the time for showing a frame is over. */
   private watch(): void {
     clearTimeout(this.watchdog);
     if (this.recovering || this.over.signal.aborted) return;

@@ -50,7 +50,7 @@ interface EnqueueOptions {
   /** The new tasks are placed directly above this one. */
   insertAfter?: VideoTaskRecord | null;
   statusText?: string;
-  /** The clear generation that the caller saw. If the task list was cleared after that, nothing is queued. */
+  /** The `taskClearGeneration` that the caller saw. If the task list was cleared after that, nothing is queued. */
   generation?: number;
 }
 
@@ -137,7 +137,7 @@ export function processTaskQueue(): void {
   const key = taskStorageKey();
   // No task is paid for while its record can't be stored.
   if (taskList.taskStorageModuleUnavailable || taskList.taskClearInFlight || !key || taskList.taskStorageReadyKey !== key) return;
-  // If storing has failed before, try again. Without it another page, or the next start, wouldn't find the waiting tasks.
+  // If storing the tasks has failed before, try again: another page, or the next start, finds only stored tasks.
   if (DaveduTaskRecordStore.failure(key)) persistTaskList();
   const hold = capacityWaitMs();
   if (hold > 0) {

@@ -34,7 +34,7 @@ export const subjectKeys = (references: References) => [
   ...new Set(automationSubjectInfo(stringOf(references?.sourceText)).bindingNames.map(nameKey)),
 ];
 
-/** Returns only the images that the shot's bindings name and its list allows, in the order of the bindings. */
+/** Returns only the images that `bindings` names and `allowedAssetIds` allows, in the order of the bindings. */
 export function filterAutomationImages(images: Images, references: References, readyOnly = true): ReferenceImageItem[] {
   if (!references?.contextId) return [];
   const named = references.bindingVersion === 2 ? null : subjectKeys(references);

@@ -51,8 +51,8 @@ test.each<[trouble: string, scenario?: ScenarioName, options?: ScenarioOptions]>
   ['the cloud has to confirm the task but doesn’t send its id', 'video.reconcile', { ms: 40_000, noId: true }],
   ['the session has expired', 'signed-out'],
 ])('when %s, one click makes only one task, even if the page dies at any moment', async (_trouble, scenario, options) => {
-  // When nothing else happens, kill the page at each contact in turn. In the other cases, every third contact is enough, because
-  // the contacts are nearly the same.
+  // Kill the page at its first contact with the cloud or the disk, then at its second, and so on. If there is other trouble too,
+  // every third contact is enough, because the contacts are nearly the same.
   for (let contacts = 1, survived = false; !survived; contacts += scenario ? 3 : 1) {
     const world = await createWorld();
     const first = await openPage(world);

@@ -218,7 +218,7 @@ function taskChunk(task: VideoTaskRecord): Chunk | null {
   const stored = taskIsCancelled(task) ? null : storedState(task);
   if (!stored) return null;
   const entry = entryOfTask(task, stored);
-  // Until the cloud has the task, its references and options may change inside their objects, which `from` wouldn't notice.
+  // Don't cache the text until the cloud has the task: `from` doesn't show changes inside its reference and option objects.
   if (stored.localOnly || !task.parentTaskId) return chunkOf(rowOfTask(entry));
   const { images, media, options } = entry;
   const from = [...Object.values(entry), images?.length, media?.length, options?.resolution];

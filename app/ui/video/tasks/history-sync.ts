@@ -428,7 +428,7 @@ export async function restoreServerTaskHistory(options: { silent?: boolean } = {
   }
 }
 
-/** A little less than the timer's 15 s. Otherwise, if one sync started late, the next one would be skipped as too early. */
+/** A little less than `LOOK_MS`. Otherwise, if one sync started late, the next one would be skipped as too early. */
 const SYNC_EVERY_MS = 14_000;
 const LIST_VIEWS = new Set(['', 'home', 'generate']);
 

@@ -1,5 +1,5 @@
-// Every page writes the account's whole task list, but knows only its own copy. What another page has added since then comes back
-// later from the cloud's history, except for three kinds of tasks, which must stay in the list:
+// Every page writes the account's whole task list from its own copy, which lacks the tasks that other pages have added. Most of
+// them come back later from the cloud's history, but three kinds must stay in the list:
 // - Tasks that the cloud never accepted. Without their record they couldn't be generated again.
 // - Shots. The history doesn't know their batch.
 // - Tasks that replace another one. Without their record, the user could regenerate the replaced task a second time.

@@ -1,8 +1,8 @@
 // The account's task lists: one complete JSON text for each key, stored in IndexedDB. A paid request is sent only after the list
 // with its key has been flushed, so a failed write must be reported and must never count as saved.
 //
-// The general database helper isn't used, because it closes its connections and has no time limits. Here one open connection
-// serves every change of every task, and a disk that no longer answers must cause an error, so that no submission waits forever.
+// The general database helper isn't used, because it has no time limits. Here a disk that no longer answers must cause an error,
+// so that no submission waits forever.
 import { databases } from '../../../rules/databases.ts';
 import { OtherPagesTasks } from './other-pages.ts';
 
@@ -37,7 +37,7 @@ interface Entry {
   others: OtherPagesTasks;
   /** The last write scheduled for the key. */
   tail: Promise<void> | null;
-  /** The one write that waits; newer texts take its place. */
+  /** The one write that hasn't begun. A newer text replaces its `raw`. */
   pending: { raw: string } | null;
   /** True if the last write that ended has failed, so the disk still has an older text than `raw`. */
   behind: boolean;

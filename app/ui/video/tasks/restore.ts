@@ -85,8 +85,8 @@ export function loadStoredTaskIndex(): boolean | Promise<boolean> {
 
   const load = async (): Promise<boolean> => {
     try {
-      // Ask for the locks before reading the list. If another page finishes a task between the two, the task is looked up once
-      // more. In the other order, it would look interrupted.
+      // Ask what other pages are working on before reading the list. If another page finishes a task between the two, the task is
+      // looked up once more. In the other order, it would look interrupted.
       const elsewhere = await keysOfOtherPages();
       const keys = [key, taskRecordsStorageKey(), replacedTasksKey()];
       await Promise.all(keys.map(name => DaveduTaskRecordStore.ready(name)));

@@ -58,8 +58,8 @@ function recordOf(row: LocalResult): LocalResult {
 const ON_ITS_WAY = new Set(['waiting', 'queued', 'saving']);
 
 /**
- * Returns true if the task's card may have to change. `failure` says why the desktop can't write its records. Then a finished
- * video isn't being saved, even if its row says so.
+ * Returns true if the task's card may have to change. `failure` says why the desktop can't write its records. While it can't, no
+ * finished video is being saved, even if its row says so.
  */
 function applyRow(task: VideoTaskRecord, row: LocalResult, failure = ''): boolean {
   const saved = recordOf(row);
@@ -78,7 +78,10 @@ function applyRow(task: VideoTaskRecord, row: LocalResult, failure = ''): boolea
 
 const looks = new WeakMap<VideoTaskRecord, number>();
 
-/** Lists the videos that have no number on the desktop yet, with the number on their card. A saved file keeps its name. */
+/**
+ * Lists videos whose number the desktop doesn't know yet, with the number on their card. Saved videos are left out, because their
+ * files keep their names.
+ */
 function missingNumbers(rows: ReadonlyMap<string, LocalResult>): { taskId: string; projectId: string; taskNo: string }[] {
   return taskList.tasks.flatMap(({ parentTaskId: taskId = '', projectId, taskNoLabel, taskNo: number, requestIndex }) => {
     const row = rows.get(taskId);
@@ -149,7 +152,7 @@ const isFinished = (task: VideoTaskRecord): boolean => task.status === 'succeed'
 /** A save that failed is tried again by the desktop, so it counts as under way. */
 const UNDER_WAY = new Set(['waiting', 'queued', 'saving', 'error', 'upscale_waiting']);
 
-/** Returns true while a finished video is being saved. The cloud may have deleted it: the desktop notices that only on saving. */
+/** Returns true while a finished video is being saved, even one that the cloud has deleted, until the desktop notices that. */
 const isSaving = (task: VideoTaskRecord): boolean =>
   task.localResult?.state
     ? task.status === 'succeed' && UNDER_WAY.has(task.localResult.state)

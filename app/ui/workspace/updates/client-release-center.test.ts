@@ -60,7 +60,7 @@ afterEach(async () => {
   await cloud.close();
 });
 
-test('an attempt without an answer is repeated as the same publication, unless another one came in between', async () => {
+test('a retry after a lost answer does not publish twice, and a conflict with a newer publication is reported', async () => {
   await open();
   fill('kind', 'prompts');
   fill('version', '1.0.1');

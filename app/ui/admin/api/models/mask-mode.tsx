@@ -144,7 +144,10 @@ export function createMaskMode(admin: AdminConsole) {
     View,
     loadMode,
     readyMode: (): OfferedMode | undefined => (ready ? mode : undefined),
-    /** Called before each save with the model's id in the cloud. A new model has one if only the reply to its save was lost. */
+    /**
+     * Called before each save, with the model's id in the cloud or an empty text. A new model already has an id there if an
+     * earlier save arrived, but its reply was lost.
+     */
     follow(modelId: string) {
       storedId = modelId;
     },

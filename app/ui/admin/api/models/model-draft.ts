@@ -219,7 +219,7 @@ const PRICES_CHANGED = '计费方式或价格已被其他管理员修改，本�
 
 /**
  * Compares the draft with the current models before a save. If an earlier save was stored although its reply was lost, the draft
- * continues from there. If another operator has changed the prices, puts the new ones into the draft and throws.
+ * now edits the stored model. If another operator has changed the prices, puts the new ones into the draft and throws.
  */
 export function reconcileWithCatalog(draft: ModelDraft, models: readonly VideoModelCatalogEntry[]): void {
   const { unanswered: sent } = draft;

@@ -108,7 +108,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
 
   const changed = (name: keyof ModelDraft) => updateDependentFields(draft, name, modelApis());
 
-  /** Keeps the selected provider, or takes `fallback` if none is selected. If it doesn't exist, takes the only provider. */
+  /** Selects `fallback` if no provider is selected. If the selected one doesn't exist, selects the only provider. */
   function keepProviderChoice(fallback = ''): void {
     if (!admin.data.apis) return;
     const choice = providerChoice(draft.apiConfigId || fallback, modelApis());

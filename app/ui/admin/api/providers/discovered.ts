@@ -21,7 +21,7 @@ const upstreamOf = (config?: ModelCallConfig) => config?.request_config?.upstrea
 const channelOf = (config?: ModelCallConfig) => config?.request_config?.fixed?.channel;
 const upstreamId = (item: DiscoveredModel) => String(upstreamOf(item.providerCallConfig) || item.id);
 
-/** The type counts only for models from a channel's list. */
+/** From a channel's list, only video models can be added. Models without a channel can always be added. */
 export const isAddable = (item: DiscoveredModel): boolean => !item.channel || item.type === 'video';
 
 export function discoveredModelVersions(item: DiscoveredModel, { provider, models }: DiscoveryContext): VideoModelCatalogEntry[] {

@@ -108,7 +108,7 @@ export function providerBody(draft: ProviderDraft) {
     model_discovery_config: parseFormJson(draft.model_discovery_config, '其他模型发现 JSON'),
   };
   const typed = collectProviderDefaultCallConfig(draft.call);
-  // If the section is blank, keep the stored configuration.
+  // If the call fields are blank, keep the stored configuration.
   providerOptions.default_model_config = withActivationCode(draft, hasKeys(typed) ? typed : defaultsOf(stored));
   const apiBaseUrl = draft.base_url.trim();
   const usesStoredKey = stored?.apiKeyConfigured && !draft.api_key.trim() && auth_type !== 'none';

@@ -84,7 +84,7 @@ test('the panel asks the payment gateway every 12 s, and immediately only after 
 });
 
 test('a cashier window that failed to open stays reported until the user tries again', async () => {
-  // The bridge's errors come from the top window, so they are no instances of this page's Error.
+  // The real error comes from the top window, so it isn't an instance of this page's Error.
   const refusal = { message: "Error invoking remote method 'desktop:payment-checkout': Error: 收银台加载失败，请重试打开原订单" };
   const open = vi.fn().mockRejectedValueOnce(refusal).mockResolvedValue(true);
   vi.stubGlobal('DaveduPaymentCheckout', { open, warm: async () => true, complete: async () => true, onReturn: () => () => {} });

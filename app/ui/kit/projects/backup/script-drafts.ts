@@ -51,7 +51,7 @@ export class LocalScriptDraft {
     this.remote = { project: { name: projectId } };
   }
 
-  /** An older copy contains the whole project's script. An episode uses it only if it is exactly that episode's text. */
+  /** Finds a copy outside this database. It may hold the whole project's script, so an episode compares the text first. */
   private async olderCopy(): Promise<JsonObject | undefined> {
     const { owner, projectId, scopeId } = this;
     const episodeText = storedObject(storedKeys.workflowStoryboard(owner, scopeId))?.text;

@@ -36,7 +36,7 @@ type BatchSlots = Pick<StudioEpisode, 'assetBatch' | 'assetBatches'>;
 export const assetBatches = (episode: BatchSlots | null | undefined): StudioBatch[] =>
   [episode?.assetBatch, ...Object.values(episode?.assetBatches ?? {})].filter(batch => !!batch);
 
-/** An older batch of all kinds counts as the characters' batch. */
+/** Looks in `assetBatches`, then in the older `assetBatch`. There, a batch without a kind counts as the characters' batch. */
 export function assetBatchFor(episode: BatchSlots | null | undefined, kind: AssetKind = 'character'): StudioBatch | undefined {
   const older = episode?.assetBatch;
   return episode?.assetBatches?.[kind] ?? (older && (older.assetKind ?? 'character') === kind ? older : undefined);
@@ -65,7 +65,7 @@ export function storeAssetBatch(episode: BatchSlots, kind: AssetKind | undefined
       if (episode.assetBatches?.[kind] === batch) putKind(episode, kind, ofKind);
     };
   }
-  // A batch of all kinds can only go into the older slot. If a paid batch of one kind is there, move it to the slot of its kind.
+  // A batch of all kinds can only go into `assetBatch`. If a paid batch of one kind is there, move it to `assetBatches`.
   const movedKind = kind ? undefined : older?.assetKind;
   if (movedKind) putKind(episode, movedKind, older);
   putOlder(episode, batch);

@@ -49,7 +49,7 @@ export function changedSettings(draft: NovelScriptDraft, kind: AssetKind, change
 
 export type ExtractionSettings = ReturnType<typeof createExtractionSettings>;
 
-/** `templateName` gives the name of the chosen art style's own extraction prompt. */
+/** `templateName` returns what the chosen art style calls the administrator's template. */
 export function createExtractionSettings(host: AssetHost, templateName: (kind: AssetKind) => string) {
   let saving = false;
   let disposed = false;
@@ -89,7 +89,7 @@ export function createExtractionSettings(host: AssetHost, templateName: (kind: A
     }
   }
 
-  /** Without a template, the kind uses the art style's template again. */
+  /** Without a template, removes the one that the user has chosen for this kind. */
   function saveTemplate(taken: Snapshot, template: ExtractionTemplate | undefined): Promise<boolean> {
     const extractionTemplates = { ...host.draft()?.studio?.extractionTemplates };
     if (template) {

@@ -37,7 +37,7 @@ interface CardProps {
   media: StudioMedia;
   asset: StudioAsset;
   appearances?: string;
-  /** Whether the card is selected; undefined unless the user is selecting several cards. */
+  /** Set only while the user is selecting cards. A press then selects the card instead of opening it. */
   pressed?: boolean;
   selected: boolean;
   onPress(): void;

@@ -96,7 +96,7 @@ export async function deleteImage(operation: ImageOperation, asset: StudioAsset)
   operation.host.message(`已删除「${label}」的配图，可重新上传或从资产库选择。${notice}`);
 }
 
-/** `seen` is the identity of the picture that the user has compared with the base. */
+/** `seen` identifies the picture that the user has compared with the character's base picture. */
 export async function approveImage(operation: ImageOperation, asset: StudioAsset, seen: string): Promise<void> {
   if (!seen || seen !== imageIdentity(asset, resultOf(operation, asset))) throw new Failure('当前图片已变化，请重新对照确认');
   const approve = () => Object.assign(asset, { identityApprovedImage: seen });

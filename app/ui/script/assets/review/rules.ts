@@ -21,7 +21,7 @@ export interface ReviewRow {
   matches: StudioAsset[];
   /** True if the candidate's quotes describe new clothes or a new state that its only match doesn't mention. */
   stateChange: boolean;
-  /** Empty: undecided. Else "new", "identity", the id of a version to reuse, or "version:" and the id of its base. */
+  /** Empty: undecided. "new" or "identity": a new asset. An id: reuse that version. "version:" and an id: a new version of it. */
   choice: string;
   target?: StudioAsset;
   roleUpdate?: RoleCompletion;

@@ -47,8 +47,8 @@ function everySpanHolds(spans: readonly ManualRow[], inner: readonly ManualRow[]
 
 /** Returns a test that tells whether a candidate is an outer layer around the headings in `inner`. */
 function structurallyOwns(inner: Rows): (candidate: ManualCandidate) => boolean {
-  // All rows of a list have the same depth and indentation. For each depth, this is the smallest indentation of the inner
-  // headings, without those that are already nested by a greater depth.
+  // For each Markdown depth, the smallest indentation of the inner headings. Deeper headings don't count: they are nested anyway.
+  // All rows of a candidate have the same depth and indentation, so its first row is enough for the comparison.
   const leastIndent = Array.from({ length: 7 }, (_, depth) =>
     inner.reduce((least, row) => (depth > 0 && row.depth > depth ? least : Math.min(least, row.indent)), Infinity),
   );

@@ -41,7 +41,8 @@ function readTable(lines: readonly TableLine[], headerAt: number): { rows: Manua
   for (; end < lines.length && lines[end]!.keyColumn < 0; end++) {
     const { line, cells, plain } = lines[end]!;
     if (!cells.length) {
-      // If more rows follow a line without cells, a cell has line breaks. The last shot would then get all the remaining text.
+      // If more rows follow a line without cells, that line belongs to a cell with line breaks. Don't use such a table: it would
+      // end here, and its last shot would get all the remaining text.
       let next = end;
       while (lines[next]?.cells.length === 0) next++;
       return { rows: lines[next]?.keyColumn === -1 ? null : rows, end };

@@ -28,7 +28,7 @@ interface Production {
   confirmedAll: boolean;
   resuming: boolean;
   resubmit: boolean;
-  /** True if this run has made a restore point. It also holds the shots of the episodes that follow. */
+  /** True after this run has made a restore point. It holds the whole draft, so later episodes don't need another. */
   archived?: boolean;
 }
 

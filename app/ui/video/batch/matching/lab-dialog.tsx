@@ -1,4 +1,4 @@
-// The dialog of the matching trial. No screen opens it: the shot review is where a batch's pictures are adjusted.
+// The dialog in which a user can try out how pictures are matched to a prompt. No screen opens it.
 import './lab.css';
 import type { VNode } from 'preact';
 import { useRef } from 'preact/hooks';

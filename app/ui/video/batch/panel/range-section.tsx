@@ -16,7 +16,7 @@ interface Props {
 }
 
 const LONGEST_TITLE = 36;
-/** With more shots than this the strip has no room for a gap between them. */
+/** With more shots than this, the strip that shows the range has no room for gaps between them. */
 const MAX_WITH_GAPS = 60;
 /**
  * A longer list gets all its options only when the user clicks or focuses it: the browser measures every option each time it lays

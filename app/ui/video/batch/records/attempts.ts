@@ -206,7 +206,7 @@ export class BatchAttempts<T extends Attempt> {
     return found;
   }
 
-  /** Returns the task that the user has made again from a card. Undefined if the shot has a video or is waiting for one. */
+  /** Returns the newer task that should become the shot's task. Undefined if the shot has a video or is waiting for one. */
   private successorOf(shot: BatchShot): string | undefined {
     const current = this.byId.get(shot.taskId ?? '');
     if (shot.taskId && !isConfirmedFailure(current) && !isExpired(current)) return undefined;

@@ -1,4 +1,4 @@
-// Finds the videos that the project already has of a batch's shots. A storyboard that is imported again becomes a new batch,
+// Finds out which shots of a batch already have a video in the project. A storyboard that is imported again becomes a new batch,
 // which doesn't know the earlier batch's videos. Without this check the user would pay for them again without being asked.
 import { isObject, stringOf } from '../../../../rules/records.ts';
 import { request } from '../../../kit/request.ts';

@@ -57,7 +57,7 @@ export class BatchGate {
 
   /**
    * Called when a storyboard is about to run. Tasks of earlier batches that the user has made again in another page, and that
-   * still wait there, are no longer sent. This page still sends its own: the user has just been asked about their shots.
+   * still wait there, are no longer sent. Those of this page still are: the user has just been asked about their shots.
    */
   takeTurn(storyboard: BatchRecord): void {
     const granted = taskList.tasks.filter(task => this.grantOf(task));

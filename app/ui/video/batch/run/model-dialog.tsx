@@ -19,7 +19,7 @@ interface ModelQuestion {
   count?: number;
   retry?: boolean;
   unlimited?: boolean;
-  /** Numbers of the shots whose prompts rely on an asset that isn't bound. `look` shows the first of them to the user. */
+  /** Numbers of the shots whose prompts rely on an asset that isn't sent with them. `look` shows the user the first of them. */
   unbound?: { numbers: readonly number[]; look(): void };
   /** Numbers of the shots that have a video in the project, finished or under way. `leaveOut` takes them out of the run. */
   earlier?: { numbers: readonly number[]; leaveOut(): void };

@@ -1,5 +1,5 @@
 // Makes the task of a run's next shot and puts it into the video page's queue. A shot is prepared as soon as no task of its batch
-// waits there. The cloud may not have confirmed the previous shot yet.
+// waits there, even if the cloud hasn't confirmed the previous shot yet.
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { own } from '../../../../rules/records.ts';
 import { lockNames } from '../../../../rules/stored-keys.ts';
@@ -54,7 +54,7 @@ async function prepareReferences(
 ): Promise<PreparedReferences> {
   const { batch, number, signal } = preparation;
   const before = run.prepared.get(batch) ?? { images: [], media: [] };
-  // Assets that the library has saved are bound again for each shot, so that a replaced file takes effect.
+  // Assets that the library has saved are added again for each shot, so that a replaced file takes effect.
   const saved = new Set(assets.filter(isSaved).map(({ id }) => id));
   const isKept = (item: { assetId?: string; status?: string }) => item.status === 'ok' && !saved.has(item.assetId ?? '');
   const prepared = { images: before.images.filter(isKept), media: before.media.filter(isKept) };

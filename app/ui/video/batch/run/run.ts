@@ -43,7 +43,7 @@ const OBSTACLES: Record<Obstacle, string> = {
   update: '新版已要求升级，本批已暂停。请完成更新后点击继续；未提交的分镜保持原样。',
 };
 
-/** The references that a run has already bound or uploaded, so that an asset used by many shots is uploaded only once. */
+/** The references that a run has prepared so far. They are kept, so that an asset used by many shots is uploaded only once. */
 export interface PreparedReferences {
   images: ReferenceImageItem[];
   media: ReferenceMediaItem[];
@@ -215,7 +215,7 @@ export class BatchRun {
     try {
       this.setRunning(batch, false);
     } catch {
-      // The record may still say that the batch runs. But this page has stopped, and other pages don't send tasks because of it.
+      // The record may still say that the batch runs. But this page has stopped, and the record alone makes no page send tasks.
     }
   }
 
@@ -269,7 +269,7 @@ export class BatchRun {
       const batchId = batchIdOf(task) || this.batchNaming(task);
       if (batchId) this.giveUp(batchId, [task.localId], isDeleted);
     } catch {
-      // The shot stays bound to a task that can be retried by hand.
+      // The shot keeps its task. The user can retry it by hand.
     }
   }
 

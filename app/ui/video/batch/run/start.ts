@@ -73,7 +73,7 @@ function checkReferences(shots: readonly PlannedShot[], options: RunOptions): vo
   }
 }
 
-/** The options of the run's tasks. Throws unless both models accept all the shots and the user's credits cover the run. */
+/** Returns the options for the run's tasks. Throws if a chosen model refuses a shot, or if the credits don't cover the run. */
 function checkedOptions(
   batch: BatchRecord,
   settings: BatchSettings,

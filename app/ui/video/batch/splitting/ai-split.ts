@@ -1,5 +1,5 @@
-// Asks the cloud's reasoning model for the shots of a document, chunk by chunk. Each request's id is stored before it is sent, by
-// the digest of the question. After a reload, a cancellation or a lost answer the same id is sent again, and is paid for once.
+// Asks the cloud's reasoning model for the shots of a document, chunk by chunk. Each request's id is stored before it is sent. If
+// the same question is asked after a reload, a cancellation or a lost answer, it gets the same id, and is paid for only once.
 import { sha256 } from '../../../../rules/bytes.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { objectOf } from '../../../../rules/records.ts';

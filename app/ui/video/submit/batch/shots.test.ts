@@ -205,7 +205,7 @@ async function lampOf(world: World): Promise<ReferenceImageItem> {
   return { ...lamp, imageNormalization: IMAGE_NORMALIZATION };
 }
 
-/** Delays orders for an hour before they reach the cloud, as if their pictures were still being prepared. */
+/** Keeps orders from reaching the cloud, as if their pictures were still being prepared. After an hour they fail. */
 const holdOrders = (world: World) =>
   cutOff(world, POST.path, () => world.cloud.clock.sleep(60 * MINUTE).then(() => Response.error()));
 
