@@ -45,10 +45,9 @@ const sources: Partial<Record<NodeJS.Platform, Source>> = {
   linux: { prefix: 'linux', read: linuxIdentifier, find: /^\s*(\S.*?)\s*$/s },
 };
 
-/** `read` replaces the system's answer in tests. */
-async function readIdentity(platform: NodeJS.Platform, read = sources[platform]?.read): Promise<string> {
+async function readIdentity(platform: NodeJS.Platform): Promise<string> {
   const source = sources[platform];
-  const own = source && read ? source.find.exec(await read())?.[1] : undefined;
+  const own = source?.find.exec(await source.read())?.[1];
   if (!source || !own) throw new Failure('无法读取设备标识，请重启客户端');
   return `${source.prefix}-${createHash('sha256')
     .update(SALT + own.toLowerCase())
