@@ -26,7 +26,7 @@ async function run(): Promise<void> {
   // Don't let a signal open the debugger's port, or the environment switch off the check of certificates.
   if (process.platform !== 'win32') process.on('SIGUSR1', () => {});
   delete process.env['NODE_TLS_REJECT_UNAUTHORIZED'];
-  // If the test or script that started this program has died, nothing else would end it. The browser ends when its pipe closes.
+  // End if the test or script that started this program has died. The browser then ends too, because its pipe closes.
   process.once('disconnect', startOptions.debugging ? () => process.exit() : quitWithoutAsking);
   // In a locale without UTF-8 the browser and the choosers would lose every file with a Chinese name.
   if (process.platform === 'linux' && !(await knowsUtf8())) process.env['LC_ALL'] = 'C.UTF-8';

@@ -401,7 +401,8 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
     setWindow(null);
   });
 
-  // Before `equipWindow`: when a page's process ends, the updates choose the pages that the window then loads again.
+  // Start the page updates before `equipWindow`. Both react when a page's process ends, and the updates must first decide whether
+  // the window loads the new pages again or the old ones.
   updates.pageUpdates.start();
   equipWindow(shell, session, updates, desktop);
   await shell.opened;

@@ -14,7 +14,7 @@ import { createWire } from '../app/road/wire.ts';
 const ADDRESS_HEADER = 'x-simulated-address';
 
 export interface RemoteEnd {
-  /** Given to the program in place of a state folder. */
+  /** The program reaches the simulated cloud at this address. */
   address: string;
   /** While it is true, connections break before a request is read: the cloud can't be reached. */
   unreachable: boolean;

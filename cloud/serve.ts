@@ -1,5 +1,6 @@
-// Runs the simulated cloud as a web server of its own, for tests and browsers that reach it over the network:
-//   npx tsx cloud/serve.ts --port 8787 --folder DIR [--pace demo|staged|instant] [--pages DIR] [--cert FILE --key FILE]
+// Runs the simulated cloud as a web server of its own, for tests and for browsers on this computer:
+//   npx tsx cloud/serve.ts --port 8787 --folder DIR [--pace demo|staged|instant] [--pages DIR] [--releases DIR]
+//     [--cert FILE --key FILE]
 import { readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';

@@ -6,7 +6,7 @@
 //   NAME.entry.ts    a module a page or another script loads by address, served as /NAME.js (its styles as /NAME.css)
 //   NAME.classic.ts  a script that must run before any module, or in a worker, served as /NAME.js in one piece
 //   static/          files served as they are
-// Addresses are flat and never carry a hash; code that several modules share is in /chunks.
+// These addresses are flat and have no hash. Code that several modules share is in /chunks.
 import { existsSync } from 'node:fs';
 import { cp, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join, relative, resolve } from 'node:path';

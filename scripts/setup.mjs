@@ -106,7 +106,7 @@ function installMissingPrograms(needs) {
  */
 export async function prepare(needs = {}) {
   try {
-    // First, so that nobody waits for the packages and is then told that a program is missing.
+    // Do this first, so that nobody waits for the packages and is then told that a program is missing.
     installMissingPrograms(needs);
     packages();
     await provideFaceModel();

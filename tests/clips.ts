@@ -155,7 +155,10 @@ function amplitude(samples: Float32Array, hertz: number): number {
   return (2 * Math.hypot(real, imaginary)) / samples.length;
 }
 
-/** Reads an episode's picture and sound as a player would play them. Counters can be read where the picture fills the frame. */
+/**
+ * Reads an episode's picture and sound as a player would play them. Counters can be read if the picture fills the frame, or is a
+ * square between two black bars.
+ */
 export function inspectEpisode(path: string, fps = 24) {
   const probed = execFileSync(ffprobe.path, ['-v', 'error', '-show_streams', '-show_format', '-of', 'json', path], {
     encoding: 'utf8',

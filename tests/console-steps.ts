@@ -1,4 +1,4 @@
-// What an operator does in the console and on the phone, for the journeys that go through them.
+// Steps of an operator in the console and on the phone, shared by several journeys.
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';

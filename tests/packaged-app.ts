@@ -17,7 +17,7 @@ import { fakeDesktop } from './harness-desktop.ts';
 
 const root = join(import.meta.dirname, '..');
 
-/** A built program with its packages, where it can be started. */
+/** Builds the program into `folder` and links its packages there, so that it can be started. */
 export async function buildPackaged(folder: string, updateKey: string): Promise<void> {
   await buildForUsers(folder, updateKey);
   symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'));

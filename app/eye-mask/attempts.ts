@@ -1,4 +1,4 @@
-// Shared by the eye mask's free requests: each try has its own time limit, and only some failures are worth another try.
+// Time limits, cancelling and sharing for the eye mask's requests, and the failures after which a free request is tried again.
 import { type NetworkCategory, networkFailure } from '../road/network-failure.ts';
 import { deadline } from '../rules/deadline.ts';
 import { isRetryableStatus } from '../rules/eye-mask.ts';

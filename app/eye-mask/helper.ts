@@ -24,7 +24,7 @@ interface HelperOptions {
   timeoutMs?: number;
 }
 
-/** Makes the error for a helper that can't run on this computer. The worker then does its job. */
+/** Makes the error for a helper that can't run on this computer. The picture is then masked in the worker thread instead. */
 const unavailable = (cause: unknown) =>
   new Failure('本地图片处理组件无法运行，请修复或更新客户端', { code: RUNTIME_UNAVAILABLE, cause });
 

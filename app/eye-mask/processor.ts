@@ -1,4 +1,5 @@
-// Masks one picture at a time, through one queue. Each picture gets a new thread, so that all its memory is freed afterwards.
+// Masks one picture at a time, through one queue. Each picture gets a new thread or helper program, so its memory is freed at the
+// end.
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { type EyeMaskMode, isMaskMode, UNKNOWN_MODE } from '../rules/eye-mask.ts';

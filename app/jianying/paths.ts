@@ -1,4 +1,4 @@
-// Where Jianying keeps its drafts and where it is installed. A page can't choose a folder or a program: only these are used.
+// Finds the folder where Jianying keeps its drafts, and the installed program. Pages have no influence on these paths.
 import { readFile, stat } from 'node:fs/promises';
 import { isAbsolute, join, resolve, win32 } from 'node:path';
 import { readIfIntact, writeRecord } from '../disk/record-file.ts';

@@ -45,7 +45,7 @@ function refusal(error: unknown): Response {
   return refuse(status, messageOf(error), code === 'file_missing' ? { code } : {});
 }
 
-/** The newest assets, which a page shows while a long list loads. Generated videos have lists of their own. */
+/** The newest assets, which a page shows while a long list loads. Prompts and generated videos have lists of their own. */
 const newestReferences = (assets: LibraryAsset[], count: number): LibraryAsset[] =>
   assets
     .filter(({ kind, taskId }) => kind !== 'prompt' && !(kind === 'video' && taskId))

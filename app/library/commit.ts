@@ -28,7 +28,7 @@ interface StagedFile {
   mimeType: string;
   ext: string;
   contentHash: string;
-  /** Only for a generated video: its task. Even a removed project takes the videos that were ordered for it before. */
+  /** Only for a generated video: its task. A video that was ordered before its project was removed is still saved there. */
   sourceTaskId?: string;
 }
 
@@ -113,7 +113,7 @@ async function describe(
   return { kind, name, prompt, skillPackage: validateSkillPackage(brought, prompt) };
 }
 
-/** Returns the project's name. Fails for a removed project, unless the video that is being saved was ordered for it before. */
+/** Returns the project's name. Fails for a removed project, unless a video is being saved that was ordered before the removal. */
 async function projectName(library: MediaLibrary, owner: string, catalog: Catalog, projectId: string, options: CommitOptions) {
   const entry = own(catalog.projects, projectKey(projectId));
   if (!projectId) return entry?.name ?? '未分类素材';

@@ -1,4 +1,4 @@
-/** Serves the stored bytes of one version, or a small picture of it, to players, pages and the program's own savers. */
+/** Finds the stored file of one version of an asset, and serves it whole, in part, or as a small picture. */
 import { lstat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { fileBody } from '../road/file-body.ts';

@@ -117,7 +117,7 @@ afterAll(() => rmSync(base, { recursive: true, force: true }));
 
 const OWN_WORKS = ['my own video', 'my own script'] as const;
 
-/** Every run begins with a picture, a video, and files of the user's own. */
+/** Every run begins with a picture, a video, a Skill, and files of the user's own. */
 beforeAll(async () => {
   mkdirSync(join(folder, 'trash'), { recursive: true });
   const library = start();

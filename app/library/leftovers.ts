@@ -1,6 +1,6 @@
 /**
- * Removes what a stopped program left in the user's folders: temporary files, and the old names of renamed files. A file is
- * removed only if it is certain that nobody needs it.
+ * Removes what a stopped program left in the user's folders: temporary files, unused files of Skills, and the old names of
+ * renamed files. A file is removed only if it is certain that nobody needs it.
  */
 import { lstat, readdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';

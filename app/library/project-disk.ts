@@ -179,7 +179,7 @@ function scriptIn(record: string | undefined): Script {
   }
 }
 
-/** Whether `next` is the same draft in the same or a later version. An old copy of the draft from a backup is not. */
+/** Whether `next` is the same draft in the same or a later version. False for an old copy of the draft from a backup. */
 const isContinuedBy = (written: Script, next: Script): boolean =>
   written.id === next.id && !(Number(written.draftRevision) > Number(next.draftRevision));
 

@@ -25,8 +25,7 @@ export interface FolderOptions {
 export const projectKey = (projectId: string): string => projectId || 'unassigned';
 
 /**
- * Without `exact`, the end of a cut name is tidied: it never ends with half a character or a dot. That is safe here, because an
- * existing project folder isn't found by this name.
+ * A cut name never ends with half a character or a dot. This rule may change: an existing project folder isn't found by its name.
  */
 const FOLDER_NAME: NameRule = { bad: '_', cut: 60, empty: '未命名', device: '_' };
 const MAX_NAMES = 10_000;

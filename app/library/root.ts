@@ -177,7 +177,8 @@ async function updateMovedCopies(library: string, place: string, configFile: str
 }
 
 /**
- * Opens the library in the folder that the user chose, and records it. If there is none, it creates one there for this run only.
+ * Opens the library in the folder that the user chose, and records it. If there is none, creates a temporary one there. But if
+ * the default library is missing and the user chose the desktop, creates a new default library.
  */
 async function openChosenFolder(
   chosen: string,

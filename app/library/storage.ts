@@ -1,6 +1,6 @@
 /**
  * The storage under the media library: one folder per account, its records, and the queue in which they are changed. A path from
- * a record, a page or the cloud is refused if it leads out of the account's folder or through a link.
+ * a record, a page or the cloud is refused if it leads out of the account's or project's folder, or through a link.
  */
 import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
@@ -209,9 +209,9 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   }
 
   /**
-   * Returns the project's folder according to the records. If the library was copied from another computer, they name folders of
-   * that computer, so the folder with the same name in this library is returned. A library that the program itself has moved is
-   * left out: its projects are still on the old disk, which may not be connected now.
+   * Returns the project's folder according to the records. If the library was copied from another computer, the records name
+   * folders of that computer, so the folder with the same name in this library is returned. If the program itself has moved the
+   * library, the recorded folder stays right: the projects are still on the old disk, even if that disk isn't connected now.
    */
   async recordedFolder(owner: string, { root, folder }: CatalogProject, seen?: SeenFolders): Promise<string> {
     if (!root) return this.resolve(owner, folder, seen);

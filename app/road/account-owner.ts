@@ -1,7 +1,7 @@
 /**
- * Which account the session is signed in to. Everything on disk is kept per account, so this is learned only from the cloud's
- * own answers, never from a page. A failed check is no evidence of a sign-out, and a check that began before or during a change
- * of account must never bring back the account that the change replaced.
+ * Knows which account the session is signed in to. With a wrong account, the program would open another user's files. So only the
+ * cloud's own answers count, never what a page says. A failed check is no evidence of a sign-out, and a check that began before
+ * or during a change of account must never bring back the account that the change replaced.
  */
 import { inClass, urlOf } from '../rules/cloud-paths.ts';
 import type { Fetch } from './fetch.ts';

@@ -1,6 +1,6 @@
 /**
- * The session's cookies, the only credentials of this program. They are sent to the cloud only: no page sees them, and on disk
- * they are encrypted for this user of the computer. Other hosts can't set cookies, and pictures and clips need none.
+ * Keeps the session's cookies. Only the cloud may set them, and only the cloud gets them: pictures and clips on other hosts need
+ * none. No page sees them, and on disk they are encrypted for this user of the computer.
  */
 import { readFile, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
@@ -28,7 +28,10 @@ interface CookieJarOptions {
   now?: () => number;
 }
 
-/** Sign-in changes are written immediately. Other changes can wait: the server may extend the session with every reply. */
+/**
+ * A sign-in or sign-out is written immediately. Other changes wait: the server may extend the session with every reply, and each
+ * reply would then cause a write.
+ */
 const LAZY_WRITE_MS = 10_000;
 const MAX_COOKIES = 200;
 /** Added to the file's name while the key store can't be read. */

@@ -25,7 +25,8 @@ interface NetworkOptions {
 
 const PROXY_SCHEMES: Record<string, string> = { SOCKS: 'socks5', HTTPS: 'https' };
 
-// The client closes idle connections sooner than most servers do, so that a paid request is never sent over a dead one.
+// Keep undici's default for idle connections: it closes them sooner than most servers do. A paid request could otherwise be sent
+// over a connection that the server has closed.
 const agentOptions = (ca: NetworkOptions['ca']): Agent.Options => ({
   connections: 64,
   allowH2: false,

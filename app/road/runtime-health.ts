@@ -1,6 +1,6 @@
 /**
- * A short record of crashes and hangs of the window, with the memory figures of that moment. It holds numbers and fixed words
- * only: no address, no account, no content. An event that can't be written is dropped.
+ * A short record of crashes and hangs of the window, and of crashes of the graphics process, with the memory figures of that
+ * moment. It holds numbers and fixed words only: no address, no account, no content. An event that can't be written is dropped.
  */
 import { lstat } from 'node:fs/promises';
 import { readIfIntact, writeRecord } from '../disk/record-file.ts';

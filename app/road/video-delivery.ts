@@ -16,7 +16,7 @@ export { allowedSource } from './video-sources.ts';
 interface VideoDeliveryOptions {
   origin: string;
   networkFetch: Fetch;
-  /** A client without the session: neither its cookies nor its connection mode apply. */
+  /** Sends requests without the session's cookies and without a proxy. */
   directFetch?: Fetch;
   connectionTimeoutMs?: number;
   descriptorTimeoutMs?: number;

@@ -7,7 +7,7 @@ export const ASSET_KIND_LABELS: Readonly<Record<AssetKind, string>> = { characte
 
 export const isAssetKind = (value: unknown): value is AssetKind => (ASSET_KINDS as readonly unknown[]).includes(value);
 
-/** The kinds of things in the media library. A picture may show a character, scene or prop, or something else. */
+/** The kinds of pictures in the media library: of a character, scene or prop, or of something else. */
 const PICTURE_KINDS = [...ASSET_KINDS, 'reference', 'image'] as const;
 const LIBRARY_KINDS = [...PICTURE_KINDS, 'audio', 'video', 'prompt'] as const;
 

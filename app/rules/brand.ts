@@ -1,4 +1,4 @@
-/** All names that the program shows, and all names by which other builds and files know it. */
+/** The program's names, and its ids, folder names, title endings and prefixes. */
 
 export type Flavour = 'release' | 'development' | 'demo';
 

@@ -1,7 +1,5 @@
 import { Failure } from './failure.ts';
 
-/** Bytes as text and numbers. */
-
 const hex = (data: Uint8Array): string => Array.from(data, byte => byte.toString(16).padStart(2, '0')).join('');
 
 /** SHA-256 in lower-case hexadecimal digits; a text is hashed as UTF-8. */

@@ -70,8 +70,8 @@ export function urlOf({ url }: Pick<Request, 'url'>): Readonly<URL> {
 }
 
 /**
- * Returns the resource that an address means, or null. `origin` is the cloud's origin; null accepts every host. A relative
- * address belongs to the cloud.
+ * Returns the resource that an address means, or null. `origin` is the cloud's origin; relative addresses belong to it. If it is
+ * null, every host is accepted, but the address must be absolute.
  */
 export function resourceOf(address: string | URL, origin: string | null): ResourceRef | null {
   const base = origin ?? undefined;

@@ -1,5 +1,5 @@
-// The contract of a creative task: what may be sent, what the model is asked, what it must answer.
-// Only the simulated cloud uses this module: no screen sends such a task.
+// The rules of a creative task: what may be sent, what the model is asked, and what it must answer. Only the simulated cloud uses
+// this module.
 import {
   ANSWER_TOKENS,
   type CompletionBody,

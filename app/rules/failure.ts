@@ -1,4 +1,4 @@
-/** The program's general error class, and the replies with which the main process itself refuses a request. */
+/** The program's general error class, and the replies with which the program itself, not the cloud, refuses a request. */
 
 export interface FailureFields {
   status?: number;

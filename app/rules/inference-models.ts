@@ -1,4 +1,4 @@
-/** Providers list only the ids of their models, so text models must be recognised by their id. */
+/** Recognises text models by their ids, because providers list nothing else, and makes the entries of model lists. */
 
 /** A model as the platform lists it. Prices are in credits per million tokens. */
 export interface InferenceModel {

@@ -2,7 +2,7 @@
 
 export type FileKind = 'image' | 'audio' | 'video' | 'text' | '';
 
-/** Audio and video come first, because some of them would also match as a picture or text. */
+/** If a file's type and name belong to different kinds, the first of these kinds in this list counts. */
 const KINDS: readonly (readonly [Exclude<FileKind, ''>, type: RegExp, ending: RegExp])[] = [
   ['audio', /^audio\//i, /\.(?:mp3|wav|m4a|aac|ogg|flac|opus)$/i],
   ['video', /^video\//i, /\.(?:mp4|webm|mov|m4v|avi|mkv)$/i],

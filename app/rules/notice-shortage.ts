@@ -23,7 +23,7 @@ const FACT_SETS = {
 };
 export const refundPattern = REFUND;
 
-/** What a text says about the customer's money, each fact once. These facts must be kept, whatever else is replaced. */
+/** What a text says about refunds, charges and the task, each fact once. These facts must be kept, whatever else is replaced. */
 export const factsOf = (text: string, set: keyof typeof FACT_SETS = 'refund'): string[] => [
   ...new Set(text.match(FACT_SETS[set]) ?? []),
 ];
@@ -87,7 +87,7 @@ const WALLET_MESSAGES = [
   /^结果已保留，余额不足结算，请充值后恢复原请求；不要重新生成$/,
 ];
 
-/** Returns the notice for a supplier without money, with what the text says about refunds. Empty for every other text. */
+/** Returns the notice that a supplier has no money, with the facts of the text (see `factsOf`). Empty for every other text. */
 export function upstreamFundingNotice(value: unknown): string {
   const text = textOf(value);
   if (WALLET_MESSAGES.some(message => message.test(text))) return '';

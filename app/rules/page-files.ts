@@ -1,6 +1,6 @@
 import { routes } from './routes.ts';
 
-/** Files of the page root that others load by their address. They keep these names and never carry a hash. */
+/** Files in the page root that are loaded by a fixed address, so their names never contain a hash. */
 export const pageFiles = {
   host: 'workspace.html',
   pages: [

@@ -1,5 +1,5 @@
 // Builds the requests that ask a chat-completion model for shots and assets, by the rules of the prompt policy.
-// The program itself doesn't use this module.
+// Nothing in this repository uses this module.
 import { PROMPT_PRIORITY, SEGMENT_OUTPUT_RULE } from './prompt-policy.ts';
 import { CHARACTER_ROLE_RULES } from './script/character-role.ts';
 

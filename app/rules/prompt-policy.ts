@@ -1,6 +1,6 @@
 /**
- * The rules for creative requests to models: the user's instructions come first, source text is only data, and an output unit of
- * a template is never divided. Requests that were saved under older rules keep their payload.
+ * The rules for creative requests to models: the user's instructions come first, source text is only data, and each unit that a
+ * template asks for, such as a segment with several shots, stays whole. Requests without a version were made under older rules.
  */
 import { Failure } from './failure.ts';
 

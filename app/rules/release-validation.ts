@@ -1,4 +1,4 @@
-/** Checks published releases: for the update screens, the release centre, drafts on the disk and the simulated cloud. */
+/** Checks published releases, and finds those that are newer than what is installed. */
 import { Failure } from './failure.ts';
 import { isObject, type JsonObject, objectOf, requireText } from './records.ts';
 import {

@@ -1,4 +1,4 @@
-/** Published versions, as the main process, the pages, the simulated cloud and the release tool all use them. */
+/** The format of published releases: their fields, limits, signatures, addresses and version numbers. */
 import { Failure } from './failure.ts';
 import { objectOf } from './records.ts';
 

@@ -105,7 +105,7 @@ export function videoTaskResponseError(response: Response, detail?: unknown, opt
   const error = (message: string, saveReason: SaveReason, unavailableReason: SaveErrorFields['unavailableReason'] = '') =>
     new SaveError(message, { status, code, saveReason, unavailable: unavailableReason !== '', unavailableReason, retryAfter });
 
-  // A 404 alone proves nothing: only these codes and texts say that the task no longer exists.
+  // A 404 alone doesn't prove that the task no longer exists. A 410 does, and so do these codes and texts.
   const named = status === 400 || status === 404 || status === 410;
   if (named && /^(?:video_)?task_deleted$/.test(code)) return error(MESSAGES.task_deleted, 'task_deleted', 'deleted');
   if (named && /^(?:video_)?task_expired$/.test(code)) return error(MESSAGES.task_expired, 'task_expired', 'expired');

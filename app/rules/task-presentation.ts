@@ -233,7 +233,7 @@ export function pageTaskServices(): TaskServices {
   };
 }
 
-/** The address of the task's video in its project folder, or an empty text. The task's own `localVideoUrl` doesn't count. */
+/** The address of the task's video in its project folder, or an empty text if it isn't saved there. */
 export const savedVideoUrl = (task: TaskLike, services: TaskServices = pageTaskServices()): string =>
   savedAddress(task, services);
 

@@ -32,7 +32,7 @@ interface TaskReply {
   videoSubmitted?: boolean;
   videoUrl: string;
   coverUrl: string;
-  /** The cloud's original text. Show it only through the notice rules. */
+  /** The cloud's original text. Before you show it to a user, pass it through notice.ts. */
   error: string;
   /** How long to wait before asking again for a pending result. */
   retryAfterMs: number;

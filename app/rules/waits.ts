@@ -62,7 +62,7 @@ interface TryRule {
   count: number;
   /** The pause after the n-th failure, n from 1. */
   pauseMs(n: number): number;
-  /** Returns false if another try can't help. A paid request is never tried again. */
+  /** Must return false if another try can't help, or if the request is paid: it could be charged twice. */
   again(error: unknown): boolean;
   signal?: AbortSignal;
 }

@@ -6,8 +6,9 @@ import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 
 /**
- * Socket paths can't be longer than about a hundred bytes. On Linux, a deep folder is reached through an open handle: all users
- * share the temporary folder, and another user could take the name first. On macOS each user has their own temporary folder.
+ * Socket paths can't be longer than about a hundred bytes. If the path is longer, macOS uses the user's own temporary folder. On
+ * Linux, all users share the temporary folder, and another user could take the name there first. So Linux keeps the socket in
+ * `userData` and reaches it through an open handle, which has a short path.
  */
 function addressOf(userData: string, temp: string): string {
   const nameOf = (...facts: unknown[]) => createHash('sha256').update(facts.join()).digest('hex').slice(0, 24);

@@ -1,4 +1,4 @@
-/** The messages between the main process and the script in the pages. Only the isolated half of the script can send them. */
+/** The messages between the main process and its scripts in the pages, and the settings, names and addresses that both use. */
 
 export type KeyAction = 'home' | 'refresh' | 'full-screen' | 'zoom-reset' | 'zoom-in' | 'zoom-out' | 'menu' | 'quit';
 

@@ -14,7 +14,7 @@ interface Message {
   error?: { message: string };
 }
 
-/** The browser refused a call; `method` is the call's name. */
+/** The browser refused a call, or ended before it answered. `method` is the call's name. */
 class ProtocolError extends Error {
   constructor(
     readonly method: string,

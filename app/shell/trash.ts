@@ -24,7 +24,7 @@ async function moveToTrash(
   await mkdir(join(trash, 'info'), { recursive: true, mode: 0o700 });
   const extension = extname(path);
   const stem = basename(path, extension);
-  // Encode the path as the disk has it: half a character can't be encoded, and the disk has a replacement character instead.
+  // `encodeURIComponent` fails for half of a surrogate pair. `Buffer` replaces it, as Node does in every path that it opens.
   const where = Buffer.from(origin).toString().split('/').map(encodeURIComponent).join('/');
   for (let copy = 1; ; copy++) {
     const name = copy === 1 ? basename(path) : `${stem}.${copy}${extension}`;

@@ -51,7 +51,7 @@ export function parseVoices(output: string): Voice[] {
   });
 }
 
-/** Changes the samples of a WAV file in place: the tool has no volume of its own. */
+/** Changes the volume of a WAV file in place, because the speech tool has no volume setting. */
 export function applyVolume(wav: Buffer, volume: number): void {
   if (wav.length < 12 || wav.toString('latin1', 0, 4) !== 'RIFF' || wav.toString('latin1', 8, 12) !== 'WAVE') {
     throw new Failure('系统配音返回了无效音频');

@@ -1,4 +1,4 @@
-// One account's balance by source: what can be refunded in cash, which gifts can be taken back, and who did so.
+// One account's balance by source: what can be refunded in cash, which gifts can be taken back, and what operators have changed.
 import { own } from '../../app/rules/records.ts';
 import { type Account, amountOf, type Entry, type Source, unitsOf } from '../account/accounts.ts';
 import { type Call, type Json, type Route, text } from '../core/http.ts';
@@ -76,7 +76,10 @@ function createAccounting(cloud: Cloud) {
       });
   }
 
-  /** Takes back up to `units` of a gift. What is already spent becomes a debt, and the wallet is frozen until it is settled. */
+  /**
+   * Takes back up to `units` of a gift. What is already spent becomes a debt, and the wallet is frozen. An operator can unfreeze
+   * it only when there is no debt left.
+   */
   function revoke(account: Account, gift: Entry, units: number, facts: Action['facts']): void {
     const before = revocations.get(gift.id) ?? { units: 0, owed: 0, recovered: 0 };
     const due = Math.min(units, gift.units - before.units);

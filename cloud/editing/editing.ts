@@ -1,4 +1,5 @@
-// Analysis for automatic editing, through the account's own two AI interfaces. The provider bills, so no credits are charged.
+// Simulates the analysis for automatic editing. The real cloud uses the account's own two AI interfaces. Their provider bills the
+// user, so no credits are charged.
 import { createHash } from 'node:crypto';
 import { isId } from '../../app/rules/records.ts';
 import { type Call, isJson, type Json, Refusal, type Route, text } from '../core/http.ts';
@@ -49,7 +50,7 @@ export const editingRoutes = (cloud: Cloud): Route[] => {
     return { settings: { ...settings, ...usable } };
   };
 
-  /** A repeated request gets the first one's answer, even while that is being worked on, without another call of the provider. */
+  /** A repeated request gets the first one's answer, even while the first is still being worked on. The work isn't done again. */
   async function once(call: Call, kind: Kind, id: unknown, content: string | Buffer, work: () => Promise<Json>): Promise<Json> {
     if (!isUsable(own(call)[kind])) throw new Refusal(409, `请先配置${NAMES[kind]}接口`, { code: 'interface_not_configured' });
     if (!isId(id)) throw new Refusal(400, '请求编号无效', { code: 'invalid_request_id' });

@@ -58,7 +58,7 @@ export async function encodeClip(path: string, clip: Clip): Promise<void> {
           `[2]format=yuva420p,${hold}[air]`,
           `[a][air]overlay=x=0:y='${fall}'[b]`,
           `[b][3]overlay=x=0:y=0[c]`,
-          // A line along the top shows the running time, because the lower third belongs to subtitles.
+          // The line that shows the running time is at the top, because subtitles need the lower third.
           `color=white@0.75:s=${width}x${Math.max(2, Math.round(height / 180))}:r=24[line]`,
           `[c][line]overlay=x='-w+w*t/${seconds}':y=0,format=yuv420p[v]`,
         ].join(';')

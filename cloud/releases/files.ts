@@ -4,7 +4,7 @@ import { DOWNLOAD_CDN } from '../../app/rules/releases.ts';
 import type { Armed, ScenarioName } from '../core/scenarios.ts';
 import { serveFile } from '../media/media.ts';
 
-/** Names in a release folder are plain ASCII, so an address that matches can't lead to a file outside the folder. */
+/** Each name in the path begins with a letter or a digit. So none is "..", and the path can't lead out of the release folder. */
 const RELEASE_FILE = /^\/(?:desktop-updates|releases)(?:\/[A-Za-z0-9][A-Za-z0-9._-]*)+$/;
 
 export const isReleaseFile = (path: string): boolean => RELEASE_FILE.test(path);

@@ -34,7 +34,7 @@ export interface VideoTask {
   ratio: string;
   duration: number;
   references: Reference[];
-  /** Addresses of the pictures that went to the model, where they differ from the references. */
+  /** The addresses of the pictures that the model got. Absent if the program didn't check the references for faces. */
   submitted?: string[];
   projectId: string;
   versionGroupId: string;
@@ -88,7 +88,7 @@ export interface Submission {
 export type Stage = 'reconciling' | 'queued' | 'generating' | 'file' | 'succeeded' | 'failed';
 export type Pace = 'demo' | 'staged' | 'instant';
 
-/** How long a video waits, is made, and is prepared for delivery. */
+/** How long each step takes, in milliseconds. The last two are for pictures. */
 const PACES = {
   demo: { reply: 300, queued: 0, generating: 0, file: 5000, upscale: 3000, picture: 1500, nextPicture: 800 },
   staged: { reply: 300, queued: 2000, generating: 16_000, file: 2000, upscale: 12_000, picture: 6000, nextPicture: 3200 },

@@ -1,4 +1,5 @@
-// Measures typing in a long conversation, from the keystroke until it is painted, and the context of a task with large files.
+// Measures the time from a keystroke in a long conversation until it is painted, and the time to build a task's context from
+// large files.
 import { setTimeout as pause } from 'node:timers/promises';
 import { assistantContext } from '../../app/ui/chat/context/bounds.ts';
 import { buildTaskContext } from '../../app/ui/chat/context/task-context.ts';

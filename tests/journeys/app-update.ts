@@ -46,7 +46,8 @@ async function update({ start, tell }: JourneyTools, place: string): Promise<voi
   const at = (name: string) => join(place, name);
   installProgram(at('应用 程序'), '1.3.0');
   mkdirSync(at('releases'));
-  // After an installation, the program is started without arguments. Its executable is only Node.js here, and would run nothing.
+  // After an installation, the program is started without arguments. Here its executable is plain Node.js, which then has no
+  // script to run. So boot.cjs, which Node.js always loads first, starts the program.
   writeFileSync(
     at('boot.cjs'),
     `if (process.argv.length === 1) {

@@ -1,5 +1,5 @@
-// Nothing is paid for twice unless the user asks for it: neither finished videos when their document is imported again with
-// corrections, nor videos that the cloud has deleted.
+// A corrected document is imported again, and the cloud deletes expired videos. In both cases, the user pays for a video a second
+// time only after asking for it.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import { DAY } from '../../cloud/video/tasks.ts';

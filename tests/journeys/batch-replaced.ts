@@ -1,4 +1,4 @@
-// A batch runs in one of two video pages while the other one puts another batch in its place.
+// A batch runs in one video page while another video page replaces it with a new batch.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import { DAY } from '../../cloud/video/tasks.ts';

@@ -1,4 +1,4 @@
-// Draws links with the mouse between two neighbouring cards, at the places where the tool bar adds them.
+// Adds two cards with the tool bar, and draws a link between them with the mouse, in windows of several sizes.
 import assert from 'node:assert/strict';
 import { act, middleOf, openCanvas, saved, storedBoard } from '../canvas-page.ts';
 import type { Journey } from '../journey.ts';

@@ -1,4 +1,4 @@
-// A board from its first card to its backup, with real pointer and key events.
+// Builds a board, exports it and imports it again, with real pointer and key events.
 import assert from 'node:assert/strict';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';

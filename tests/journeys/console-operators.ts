@@ -102,7 +102,7 @@ async function fundTogether(app: App, page: Frame, other: Client): Promise<void>
   assert.equal(accounts.balanceOf('team:studio'), before + 300);
 }
 
-/** What was typed before the sign-in expired is there again; keys and passwords are not. */
+/** Checks that what was typed before the sign-in expired is there again afterwards, except keys. */
 async function signInAgain(app: App, page: Frame): Promise<void> {
   await chooseTab(page, 'studioStyles');
   await shows(page, '#styleStatus', '已读取');

@@ -148,7 +148,10 @@ function readIfPresent(file: string): [string, Buffer][] {
   }
 }
 
-/** All records parse, every accepted file is there or in the trash, and every asset finds its file. Returns the records read. */
+/**
+ * Checks that all records parse, every accepted file is there or in the trash, and every asset finds its file. Returns the
+ * number of records.
+ */
 function check(app: App, accepted: ReadonlySet<string>, when: string): number {
   const files = new Map(filesBelow(app.library).flatMap(readIfPresent));
   const records = [...files.keys()].filter(file => file.endsWith('.json'));

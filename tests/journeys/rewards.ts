@@ -1,4 +1,4 @@
-// The daily gift under its conditions, and an invitation from its link to a registration.
+// Takes the daily gift, and registers new accounts through an invitation link.
 import assert from 'node:assert/strict';
 import { existsSync, mkdtempSync, renameSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';

@@ -65,7 +65,7 @@ async function generate(page: Frame): Promise<void> {
 
 const states = (page: Frame) => page.$$eval('.asset', cards => cards.map(card => card.getAttribute('data-image-state')));
 
-/** Presses the button immediately, and again after an order that never arrived has been given up. */
+/** Presses the button again for orders that never arrived. Then checks that each asset's picture was paid for only once. */
 async function finish({ app, until }: Kills, page: Frame, project: string): Promise<void> {
   const settled = async () => (await states(page)).every(state => state === 'done' || state === 'failed');
   for (let presses = 0; presses < 2; presses++) {

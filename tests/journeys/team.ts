@@ -7,7 +7,7 @@ import type { Journey } from '../journey.ts';
 
 const CREDITS = { method: 'POST', path: /\/credits$/ };
 type Fault = 'drop-before' | 'drop-after' | 'signed-out' | 'reload';
-/** The faults of each round. The first rounds have these risky sequences; later ones draw theirs at random. */
+/** The faults of the first rounds. Later rounds get random faults. */
 const PLANS: Fault[][] = [
   [],
   ['drop-after', 'signed-out', 'reload'],

@@ -65,7 +65,7 @@ const answer = async (app: App, which: 'accept' | 'cancel') => {
   await app.until(() => app.page.evaluate(() => !document.querySelector('#siteConfirmDialog[open]')).catch(() => false));
 };
 
-/** The main process ignores a second question until it has the answer to the first. So repeats `act` until a question opens. */
+/** Repeats `act` until a question opens. The main process ignores a new question until it has the answer to the last one. */
 const repeatUntilAsked = (app: App, act: () => Promise<unknown>) =>
   app.until(async () => {
     await act();
@@ -209,7 +209,7 @@ async function repliesOfTheCloudNeverRun(app: App, { tell }: JourneyTools) {
   await app.request('GET', '/auth/me');
   await app.request('GET', '/auth/me');
   assert.doesNotMatch(app.output, /debugger|inspector/i);
-  tell("a page that a cloud route answered didn't run, and a signal opened no debugger");
+  tell('an HTML page in a reply of the cloud ran no script, and a signal opened no debugger');
 }
 
 async function everyDocumentLeadsBack(app: App, { tell }: JourneyTools) {

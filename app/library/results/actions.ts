@@ -152,9 +152,7 @@ async function answer(local: LocalResults, request: Request, url: URL, ofProject
   return Response.json(await act(local, owner, await requestJson(request), ofProject));
 }
 
-/**
- * Answers with a picture of an image job that is saved here. A preview is made by the library, because pages refuse large ones.
- */
+/** Answers with a picture of an image job that is saved here. A preview is a small version: pages refuse large previews. */
 async function savedImage(local: LocalResults, request: Request, url: URL, imageId: string): Promise<Response | null> {
   const { library } = local;
   const owner = library.getOwner();

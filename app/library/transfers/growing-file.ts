@@ -54,7 +54,7 @@ export class GrowingFile {
     }
   }
 
-  /** Starts to write the full block. The next one fills while the disk works. */
+  /** Starts to write the current block. The next one fills while the disk works. */
   private async pass(): Promise<void> {
     await this.writing;
     const block = this.block.subarray(0, this.filled);

@@ -42,7 +42,7 @@ const unavailable = ({ status }: Response) =>
 /** The server sends the whole picture instead of a range. */
 class RangesUnsupported extends Error {}
 
-/** True if trying again can't help: after a refusal, or with a full disk. After a timeout it may help. */
+/** True if trying again can't help: the server refused, or the file can't be written. After a timeout it may help. */
 const isFinal = (error: unknown): boolean => {
   const { status, code, localWrite } = objectOf(error);
   return localWrite === true || (Boolean(status) && code !== 'MEDIA_IDLE_TIMEOUT');

@@ -17,7 +17,7 @@ const BUDGETS = {
   imageTotalMs: [150_000, 100, 1_800_000],
   mediaTotalMs: [600_000, 100, 3_600_000],
   statusMs: [30_000, 100, 120_000],
-  /** Between two runs of the result saver. */
+  /** The pause between two runs of the result saver. */
   pollMs: [10_000, 100, 60_000],
 } as const satisfies Record<string, readonly [usual: number, least: number, most: number]>;
 

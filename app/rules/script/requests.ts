@@ -1,4 +1,4 @@
-// The fields and limits of the studio's paid requests. Restored drafts and the requests that reach the cloud are checked by them.
+// Checks the fields and limits of the studio's paid requests.
 import { ASSET_KINDS, isAssetKind } from '../asset-kinds.ts';
 import { Failure } from '../failure.ts';
 import { TEMPLATE_REQUEST_LIMIT } from '../prompt-files.ts';
@@ -51,7 +51,10 @@ export const isKnownAssets = (list: unknown): boolean =>
 const isKindList = (kinds: unknown): boolean =>
   Array.isArray(kinds) && (kinds.length === 1 ? isAssetKind(kinds[0]) : JSON.stringify(kinds) === JSON.stringify(ASSET_KINDS));
 
-/** Checks an extraction (no action), a split, a description or an older episode split. */
+/**
+ * Checks a request of the studio. Its `action` is "split" (cut a script into shots), "analyze" (describe a shot) or, in older
+ * drafts, "split-episodes". A request without an action asks for the assets of a script.
+ */
 export function validateStudioRequest(value: unknown, projectId: string): void {
   const request = objectOf(value);
   const { action, kinds, continuityContext, extractionConfigVersion: config, designVersion } = request;

@@ -1,5 +1,5 @@
 /**
- * Checks a model's quotations against the user's own text. The source must contain a quotation with the same spelling and
+ * Reads a model's answer about a text, and checks its quotations. The text must contain a quotation with the same spelling and
  * punctuation. White space may differ, and a wrong full stop at the end is corrected.
  */
 import { stringOf } from '../records.ts';

@@ -1,4 +1,4 @@
-// Checks assets that a model or another page has found in a script.
+// Checks the assets of a script, and the profiles of its characters.
 import { type AssetKind, isAssetKind } from '../asset-kinds.ts';
 import { Failure } from '../failure.ts';
 import { objectOf } from '../records.ts';
@@ -43,7 +43,7 @@ function isGrounded<Asset>(value: unknown, source: string, allowManual: boolean)
   );
 }
 
-/** Returns copies of the assets with new ids. Each needs exact quotations from the source; only a manual one may have none. */
+/** Returns copies with new ids. Each asset needs exact quotations from the source, except manual ones with `allowManual`. */
 export function validateStudioAssets<Asset extends GroundedAsset>(
   list: unknown,
   source: string,

@@ -22,7 +22,7 @@ export interface EditingManifest {
   projectName: string;
   runId: string;
   episodeId?: string;
-  /** The key of the one episode label that the manifest covers. */
+  /** The `episodeKey` of the chosen episode. Missing if the manifest covers all episodes. */
   episodeScope?: string;
   clips: ManifestClip[];
   /** The places of the selected shots that have no saved video. */

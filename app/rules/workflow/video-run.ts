@@ -20,7 +20,7 @@ export interface VideoServiceModel {
   /** Whole seconds, ascending. */
   durations: number[];
   ratios: string[];
-  /** Null: no stated limit. The same holds for sounds and clips. */
+  /** Null: no limit is stated. `maxAudios` and `maxVideos` work in the same way. */
   maxImages: number | null;
   requiresMedia: boolean;
   supportsAudio: boolean;

@@ -47,8 +47,8 @@ navigation.addEventListener('navigate', event => {
 });
 
 /**
- * Saves a file that the page made. It is read immediately, because the page may revoke its address in the next moment. A part of
- * a file of several hundred MiB may be missing, without an error from the browser. Then the download is reported as failed.
+ * Saves a file that the page made. It is read immediately, because the page may revoke its address in the next moment. If a file
+ * has several hundred MiB, the browser may lose a part of it without an error. Then the download is reported as failed.
  */
 async function saveOwnFile(url: string, name: string): Promise<void> {
   const file = await fetch(url).catch(() => null);

@@ -1,5 +1,4 @@
-// The tools of the toolbox. An entry leads to a page that already exists; a catalog with one wrong entry is refused as a whole, so
-// that a half-connected tool is never offered.
+// The tools of the toolbox. Each entry leads to a page that already exists. If one entry is wrong, the whole catalog is refused.
 import { Failure } from '../../rules/failure.ts';
 
 export interface Tool {

@@ -1,4 +1,4 @@
-// The building blocks of the documentation. Each must be a direct child of `main`: `wholeText` copies only those.
+// The parts that the documentation's chapters share. Put blocks directly into `main`: `wholeText` copies only its children.
 import type { VNode } from 'preact';
 import { PLACEHOLDER_ORIGIN } from '../../rules/public-api.ts';
 import { copyText } from '../kit/copy.ts';

@@ -57,7 +57,7 @@ const screen: ChatScreen = {
   drawPanel: () => render(chat && panelOf(chat), place('chatSurface')),
   status(text) {
     status = { text, failed: false };
-    // The user has just chosen a thread in the history. In a narrow window the history covers the log, so close it.
+    // Called when a thread is opened. In a narrow window the history may cover the log, so close it.
     sidebar.closeOverlay();
   },
   fail(error) {

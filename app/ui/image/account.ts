@@ -1,5 +1,5 @@
-// Loads the account, then its records, then files and configuration. Jobs are resumed last, so that nothing acts on another
-// account's data.
+// Asks the cloud who is signed in, tells the page if the account has changed, and then runs the page's loading steps in order. No
+// further step runs once a newer load has begun or the session has ended.
 import { Failure } from '../../rules/failure.ts';
 import type { ImagePageAccount } from '../kit/contracts/image.ts';
 import { imageRequest } from '../kit/image-job.ts';

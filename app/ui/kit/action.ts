@@ -1,4 +1,5 @@
-// Runs the actions of buttons, one at a time. A second press is ignored, not queued, since it would repeat the first.
+// Runs the actions of buttons, one at a time. Presses during a running action are ignored: if they waited, a double click would
+// run the same action twice.
 
 export interface Actions {
   readonly busy: boolean;

@@ -95,7 +95,7 @@ export interface Sending<Operation, Reply> {
   send(operation: Operation): Promise<Reply>;
   /** Whether a failure proves that nothing was applied. Every other failure leaves the operation open. */
   settles(error: unknown): boolean;
-  /** True for a reply after which the operation stays open, such as that to an order which is not yet paid. */
+  /** True for a reply after which the operation stays open, such as the reply to an order that isn't paid yet. */
   staysOpen?(reply: Reply): boolean;
 }
 

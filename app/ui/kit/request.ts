@@ -86,8 +86,8 @@ async function once<T>(path: string, options: RequestOptions): Promise<T> {
   try {
     const { form, text, json } = options;
     const long = form ?? (typeof text === 'string' ? textBody(text) : text) ?? (json === undefined ? undefined : jsonBody(json));
-    // Only the library on this computer accepts a stream. Any other request gets a body of known length that can be sent again,
-    // and an ordinary browser may refuse to stream at all.
+    // Only the library on this computer accepts a stream. Other requests get a body of known length: it can be sent again, and
+    // every browser can send it.
     const isNear = localMode() && path.startsWith('/api/library/');
     const body = long instanceof ReadableStream && !isNear ? await limit.wait(() => new Response(long).blob()) : long;
     const init: RequestInit & { duplex?: 'half' } = {

@@ -1,5 +1,5 @@
-// Moves files of the media library to the system's recycle bin: first check which projects use them, then ask the user, then move
-// them. The caller asks the user, because the question depends on what is deleted.
+// Moves files of the media library to the system's recycle bin. The caller first calls `checkTrash`, which tells which projects
+// use the files, then asks the user, and then calls `trash`.
 
 export const SAVED_FILES = '/api/desktop-local/results';
 /** The library takes no more ids in one request. */

@@ -1,5 +1,5 @@
-// The page's markup. It is drawn once, when the page opens. After that each part is changed by the file that binds it, and other
-// features may add to it. A new view or dialog is a component of its own file, placed here.
+// The page's markup. It is drawn once, when the page opens. After that, the code of each feature changes its own part. A new view
+// or dialog is a component in a file of its own, placed here.
 import './page.css';
 import { render, type VNode } from 'preact';
 import { Button } from '../kit/design/button.tsx';

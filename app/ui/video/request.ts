@@ -84,7 +84,7 @@ export async function requestJson<T = Record<string, unknown>>(targetUrl: string
       headers: { ...(text === undefined ? {} : { 'Content-Type': 'text/plain;charset=UTF-8' }), ...options.headers },
     });
   } catch (error) {
-    // The reply's own `error`, as it was sent, tells a missing task from other refusals.
+    // Add the reply's own `error` as it was sent.
     if (error instanceof RequestFailure) Object.assign(error, { error: error.reply.error ?? error.detail });
     throw error;
   }

@@ -33,7 +33,10 @@ export interface ViewFeature {
 
 let features: Partial<Record<View, ViewFeature>> = {};
 
-/** A view that works in a project is replaced by the list of projects if no suitable project is open. */
+/**
+ * Returns the wanted view, or another one if it isn't available: the API view needs access, and a view that works in a project
+ * needs a suitable open project.
+ */
 function allowed(wanted: string): View {
   const view = isView(wanted) ? wanted : 'home';
   if (view === 'api' && !apiAccessAllowed()) return 'services';
@@ -57,7 +60,7 @@ export function showView(wanted: string, { updateHash = false, focus = false }: 
     if (section) section.hidden = name !== view;
   }
   const changed = document.body.dataset.studioView !== view;
-  // The dialog pays for tasks of the list, so it must not stay open over a view without that list.
+  // In this dialog the user pays to make a task of the list again, so it must not stay open over a view without that list.
   if (changed) closeModal('editPromptModal');
   document.body.dataset.studioView = view;
   for (const control of document.querySelectorAll<HTMLElement>('[data-studio-view]')) {

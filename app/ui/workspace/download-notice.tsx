@@ -1,4 +1,4 @@
-// Shows what became of a download: where the file is, or why it failed. Sends the notice to every page, too, for its own cards.
+// Shows what became of a download: where the file is, or why it failed. Also sends each notice to all pages, which may show it.
 import { render } from 'preact';
 import { pageEvent } from '../../rules/events.ts';
 import { type DownloadNotice, type DownloadPreferences, SAVED_TO } from '../../rules/manual-downloads.ts';

@@ -29,7 +29,7 @@ interface HostElements {
 interface NavigateOptions {
   /** Replaces the current entry of the window's history. */
   replace?: boolean;
-  /** True for a step in the history: the address is then used as it is. */
+  /** Opens exactly this address. Otherwise, a general address of automatic editing returns to the step that the user left. */
   restore?: boolean;
   /** Makes the frame without showing it. */
   preload?: boolean;
@@ -164,7 +164,8 @@ export function startHost(elements: HostElements): void {
     ended = true;
     studio.end();
     window.DaveduRewardsModal?.close();
-    // Set this before the event: after it no page may ask to stay open, or the next account would find this account's data.
+    // Set this first: pages then no longer ask to stay open. Such a question could stop the reload, and the next account would
+    // see this account's data.
     window.workspaceSessionEnded = true;
     for (const view of views.values()) endSession(view);
     window.dispatchEvent(pageEvent('workspace:session-end'));

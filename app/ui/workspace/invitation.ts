@@ -1,4 +1,5 @@
-// Hands an installer's invitation to the page that has the registration form. It never reloads, signs out or touches a draft.
+// Hands an installer's invitation to the page that has the registration form. Reloads no page, signs nobody out and changes no
+// draft.
 import { isInvitationCode } from '../../rules/invitation.ts';
 import { pause } from '../../rules/waits.ts';
 import { eachFrame } from '../kit/frames.ts';

@@ -44,7 +44,7 @@ export function normalizeAppRelease(value: unknown, { requireIntegrity = false }
   return release;
 }
 
-/** Returns the bytes that are signed. Notes, deltas and the size to show aren't included, so they may change later. */
+/** Returns the bytes that are signed. They don't include `notes`, `deltas` and `size`, so these may change later. */
 export function signingBytes(
   value: unknown,
   issuedAt: unknown = (value as Partial<AppRelease> | null)?.signature?.issuedAt,

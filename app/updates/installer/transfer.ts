@@ -8,7 +8,7 @@ import type { UpdateCache } from './update-cache.ts';
 import { updateError } from './update-error.ts';
 
 const BUSY_POLL_MS = 1000;
-/** Shorter than any idle limit, so that a slowed transfer never counts as a silent one. */
+/** The longest pause of a slowed transfer. The server could take a longer one for a broken connection. */
 const LONGEST_REST_MS = 10_000;
 const REDIRECT_VALID_MS = 60_000;
 /** Disk space that stays free for other programs. */
@@ -55,7 +55,7 @@ export async function hasRoomFor(bytes: number, { cache }: Pick<Transfer, 'cache
   return bavail * bsize >= bytes + program.size + SPARE_BYTES;
 }
 
-/** The last allowed redirect. All ranges of a delta share it, because the service counts each redirect as a whole installer. */
+/** Where the last redirect led. All ranges of a delta share it, because the service counts each redirect as a full download. */
 export interface SharedRedirect {
   target?: URL;
   expires: number;

@@ -67,7 +67,10 @@ export class UpdateCache {
     );
   }
 
-  /** Returns the path of the release's installer after checking the hash of the whole file. Throws if the file is damaged. */
+  /**
+   * Returns the path of the release's installer. Throws if its size or hash is wrong. With `reuseUnchanged`, an installer that
+   * hasn't changed since its last check isn't hashed again.
+   */
   async verify(release: InstallerRelease, o: { reuseUnchanged?: boolean; signal?: AbortSignal } = {}): Promise<string> {
     const { sha256, bytes } = release;
     const path = this.file(sha256);
@@ -111,8 +114,8 @@ export class UpdateCache {
   async writeState(state: AppUpdateState): Promise<void> {
     await this.ensureDirectory();
     const text = recordText(state, 0);
-    // A longer file couldn't be read again, and the values that keep old releases out would be lost. So leave the releases out:
-    // the next check gets them from the cloud.
+    // `readState` refuses a longer file, so the two highest values would be lost, too. Save the state without the releases: the
+    // next check gets them from the cloud.
     const fits = Buffer.byteLength(text) <= MAX_STATE_BYTES;
     await writeBytes(join(this.directory, 'state.json'), fits ? text : recordText({ ...state, release: null, base: null }, 0));
   }

@@ -1,6 +1,6 @@
 /**
- * New pages take effect at a start and are watched from then on. If they don't run well for some seconds, the previous pages come
- * back. Until that is decided, no other update of the pages can begin.
+ * New pages take effect at a start and are on trial at first: unless they run well for some seconds in a row, the previous pages
+ * come back. During the trial, no other update of the pages can begin.
  */
 import { join } from 'node:path';
 import type { Fetch } from '../../road/fetch.ts';

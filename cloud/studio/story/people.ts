@@ -100,7 +100,7 @@ export function peopleOf(text: string, known: readonly string[] = []): string[] 
 export const mentioned = (passage: string, people: readonly string[]): string[] =>
   people.filter(name => passage.includes(name)).sort((a, b) => passage.indexOf(a) - passage.indexOf(b));
 
-/** Decides by the title, else by the pronoun that refers to the name, else by characters that are usual in such names. */
+/** Decides by the title, else by how the text refers to the person, else by characters that are usual in male or female names. */
 export function genderOf(name: string, text: string, people: readonly string[]): 'male' | 'female' | undefined {
   if (new RegExp(`(?:${TITLES})$`).test(name)) return FEMALE.test(name) ? 'female' : MALE.test(name) ? 'male' : undefined;
   const told = linesOf(text)

@@ -82,7 +82,7 @@ export function reconcileShotBindings(
   const projectVoices = (data.characterVoices ?? []).filter(voice => voice.projectId === projectId);
   const { warnings, ...voices } = chooseVoices(shot, presence, projectVoices);
 
-  // Cleaning also makes separators uniform. Compare with a text where only that was done, so that it doesn't count as a change.
+  // Cleaning also makes the separators uniform. To ignore that difference, compare with a text from which no name was removed.
   const evenedOut = cleanBindingDeclarations(source, []);
   const cleaned = cleanBindingDeclarations(source, absent.flatMap(identityNames));
   const leftTrace = ({ key, name }: PresenceState) =>

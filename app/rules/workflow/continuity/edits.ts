@@ -1,4 +1,4 @@
-// Checks a user's edit of a main asset, a look or a scene area. Each function returns the complete record; the caller stores it.
+// Checks a user's edit of a main asset, a look or a scene area, and puts a chosen version of a main asset into a shot.
 // No screen uses this module.
 import { isAssetKind } from '../../asset-kinds.ts';
 import { Failure } from '../../failure.ts';

@@ -64,7 +64,7 @@ export interface AdminTaskReference {
   processing?: { status?: string; url?: string };
 }
 
-/** Loads a reference only if its address is the console's own path for this task, position and variant. */
+/** Returns null unless the reference's address is the console's own path for this task, position and variant. */
 export function taskReferenceUrls(
   taskId: string,
   reference: AdminTaskReference,

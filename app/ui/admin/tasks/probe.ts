@@ -1,4 +1,4 @@
-// Asks for one byte of a video, to tell one that is not ready yet from one that is broken or gone.
+// Asks for one byte of a video. The answer shows whether the video can be played, is still being prepared, or is gone.
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure, type FailureFields, messageOf } from '../../../rules/failure.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';

@@ -13,8 +13,8 @@ export interface Jobs {
   state(node: CanvasNode): CanvasJob | undefined;
   isGenerating(node: CanvasNode): boolean;
   /**
-   * True while a restart has to wait for a job: for a video until it is finished or known to be lost, for a picture or an upscale
-   * as long as the page follows it.
+   * True while a restart has to wait for a job. A video counts until it is finished or known to be lost. A picture or an upscale
+   * counts while the page follows it.
    */
   holdsUpRestart(): boolean;
 }

@@ -1,6 +1,6 @@
-// Generates videos from a card. The video page's service orders and pays for them. Each video has its own key and is submitted
-// only once: when the cloud doesn't know the key yet, and after the status "submitting" has been stored. From then on, the page
-// only looks for the order. If the order never arrived, the video fails as soon as the cloud has closed the key.
+// Generates videos from a card. The video page's service orders and pays for them. Each video has its own key, and is submitted
+// only if the cloud doesn't know that key. The status "submitting" is stored first. From then on, the page never submits it again
+// and only looks for its order. If the order never arrived, the video fails as soon as the cloud has closed the key.
 import { resourcePath } from '../../../rules/cloud-paths.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';

@@ -16,7 +16,7 @@ export interface CanvasPanelHost {
   reverse: ReversePrompt;
   canShareProject(): boolean;
   exportProjectNode(node: CanvasNode): Promise<void>;
-  /** True while the library or the context menu is open, or while a link is drawn, because a panel could cover its target. */
+  /** True while no panel may show: the library or the context menu is open, or the user is drawing a link to a card. */
   isSuspended(): boolean;
   run(work: () => unknown): void;
   toast(text: string): void;

@@ -7,7 +7,7 @@ import type { WorkflowAssistant } from './assistant.ts';
 import { duration, turnsBefore } from './conversation.ts';
 import { Reply, UserMessage } from './messages.tsx';
 
-/** In pixels. A log that is scrolled to within this distance of its end keeps scrolling to new messages. */
+/** A log that is scrolled to within this distance of its end keeps scrolling to new messages. */
 const NEAR_END_PIXELS = 80;
 const STARTERS = [
   { icon: 'list-checks', title: '一起理清思路', about: '把问题说清楚，找到下一步', prompt: '我想和你一起梳理一个问题。' },

@@ -1,4 +1,4 @@
-// What a conversation remembers and which files it uses. Its button is at the right end of the top bar.
+// The buttons at the right end of the top bar: one for a conversation's files, and a menu with its memory, task and archive.
 import type { VNode } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { cut } from '../../../rules/text.ts';

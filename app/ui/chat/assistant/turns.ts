@@ -1,5 +1,5 @@
-// The life of a turn. Its request gets an id and is stored before it is sent; every later attempt sends the same id with the same
-// body, until the turn is answered or stopped, or the cloud refuses it for lack of credits or for its parameters.
+// The life of a turn. Its request gets an id and is stored before it is sent, and every later attempt sends the same id and body.
+// The request ends when the cloud answers, when the user stops it, or when the cloud finally refuses it.
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';

@@ -1,4 +1,4 @@
-// User actions on whole threads and tasks. They fail immediately if the thread is being worked on, here or in another window.
+// User actions on whole threads and tasks. A thread that is being worked on can't be moved, linked to a project or deleted.
 import { Failure } from '../../../rules/failure.ts';
 import { withLockIfFree } from '../../kit/locks.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';

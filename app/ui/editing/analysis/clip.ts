@@ -69,7 +69,7 @@ export const totalDuration = (clips: readonly EditClip[]): number => clips.reduc
 
 export const splitsByStory = (settings: EditingSettings): boolean => settings.episodeMode === 'scene';
 
-/** True if each window is analysed together with the windows before it, including those of the previous clip. */
+/** True if each window is sent with the last frame and scene before it, even if these are in the previous clip. */
 export const isContinuous = (settings: EditingSettings): boolean => splitsByStory(settings) || settings.flash;
 
 /** True if the analysis has to find more than defects. */

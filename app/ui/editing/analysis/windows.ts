@@ -1,4 +1,4 @@
-// The speech and the vision analysis of one clip, in windows of 30 seconds. The request for a window is built once. Every later
+// The speech and the vision analysis of the clips, in windows of 30 seconds. The request for a window is built once. Every later
 // attempt sends the same request with the same id, and a window that was answered is never sent again.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isObject } from '../../../rules/records.ts';

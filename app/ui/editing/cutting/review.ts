@@ -8,7 +8,7 @@ import { splitEpisodes } from '../plan/episodes.ts';
 import { type EditingSettings, isReframed } from '../plan/settings.ts';
 import type { Episode } from '../plan/types.ts';
 
-/** The settings that change what the project looks like. */
+/** After a change of any of these settings, an earlier review of the effects no longer counts. */
 export const EFFECT_KEYS = [
   'flash',
   'flashDuration',

@@ -1,5 +1,5 @@
-// Decides on which display frames the canvas is painted and captured. A timer of its own would not stay in step with the clip's
-// frames: when both change at about the same moment, it captures one frame twice and misses the next.
+// Decides on which display frames the canvas is painted and captured. A separate timer would not stay in step with the clip's
+// frames: it would sometimes capture one frame twice and miss the next.
 import { timeOf, withFrame } from '../../kit/media/clips/clip.ts';
 import type { Capture } from './encoder.ts';
 
@@ -18,7 +18,7 @@ export interface PacedSource {
 /** Draws the given frame of the clip or, without one, what its video shows. */
 export type Paint = (frame: VideoFrame | null) => void;
 
-/** Serves one phase of a recording. Without a source, or if the clip has a lower frame rate, frames are due by the clock. */
+/** Serves one phase of a recording. Without a clip, or if its frame rate is too low, the clock decides when a frame is due. */
 export class FramePacer {
   private readonly began = performance.now();
   private capturedAt = Number.NEGATIVE_INFINITY;

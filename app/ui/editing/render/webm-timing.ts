@@ -1,5 +1,5 @@
-// Reads the time of each frame from a WebM recording without loading the frames. Then moves the subtitles to the times at which
-// their phases really began.
+// Reads the time of each frame from a WebM recording without loading the frames. With these times, it corrects the times of the
+// subtitles and the delay of the sound.
 import { Failure } from '../../../rules/failure.ts';
 import { check, guarded, type MediaJob } from '../../kit/media/clips/job.ts';
 import type { Cue } from '../plan/types.ts';

@@ -1,4 +1,5 @@
-// The second step: flashes, watermark and music for the whole project, and their review, which comes before the episodes.
+// The second step: flashes, watermark, music and the hiding of old subtitles, for the whole project. The user reviews them before
+// the project is split into episodes.
 import type { VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
 import { isCancelled } from '../../kit/media/clips/job.ts';

@@ -1,4 +1,4 @@
-// A dialogue track that was made for the whole shots of a run. It plays along with the project from its start.
+// A dialogue track that was made for the uncut shots of a video run. It starts at the beginning of the project.
 import { Failure } from '../../../rules/failure.ts';
 import { check } from '../../kit/media/clips/job.ts';
 import type { Editor } from '../page/editor.ts';

@@ -245,7 +245,10 @@ export class Gallery {
     else session.setStatus(READY);
   }
 
-  /** Deletes only the records: files and assets stay, and a job that is still running is still charged. */
+  /**
+   * Deletes the records, and the images in the cloud. Files on this computer and library assets stay. A job that is still running
+   * is still charged.
+   */
   private async deleteImages(records: readonly ImageResultRecord[]): Promise<void> {
     const { session, results } = this.parts;
     const targets = records.filter(record => session.canManageImage(record));

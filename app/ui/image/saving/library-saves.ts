@@ -149,7 +149,7 @@ export class LibrarySaves {
         }
       }
     };
-    // As one batch, so that the other pages are notified only once.
+    // Save them as one batch, so that the other pages are notified only once.
     await (session.library?.batch(saveEach) ?? saveEach());
     if (failed) session.setStatus(`已保存 ${saved} 张，${failed} 张保存失败`, 'error');
     else session.setStatus(`已将 ${saved} 张图片存入资产库`, 'success');

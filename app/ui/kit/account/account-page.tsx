@@ -1,4 +1,4 @@
-// What the pages about an account have in common: one column that scrolls, sections with a heading, figures, a line for answers.
+// What the pages about an account have in common: one column, sections with a heading, figures, and a line for messages.
 import './account-page.css';
 import type { ComponentChildren, VNode } from 'preact';
 import { messageOf } from '../../../rules/failure.ts';

@@ -1,6 +1,6 @@
 /**
  * Shows the usage notes in a dialog that can be closed only after it has been visible for five seconds. The user has to read them
- * before registering an account. That they did so isn't stored, and is forgotten when they leave the registration form.
+ * before registering an account, and again after leaving the registration form.
  */
 import './disclaimer.css';
 import type { VNode } from 'preact';

@@ -30,7 +30,7 @@ export interface StudioBatchPayload {
 }
 
 export interface DaveduBatchRunner {
-  /** Returns true if the queued batch task may be sent now. The first call only shows the task in the composer for a moment. */
+  /** Whether the queued batch task may be sent now. Shows the task in the composer first, and returns false during that time. */
   canSubmit(task: object): boolean;
   /**
    * Allows one regenerated batch task to be sent, even while its batch is paused. If its shot has no video yet, the shot now

@@ -1,4 +1,4 @@
-// The desktop's bridges, in the top window only.
+// The desktop's bridges. They exist only in the top window, except `DaveduReferenceProcessing`, which every frame has.
 import type { DownloadNotice, DownloadPreferences, DownloadStatus } from '../../../rules/manual-downloads.ts';
 
 interface LocalFilesInfo {

@@ -10,7 +10,7 @@ export interface DialogOptions {
   body: ComponentChildren;
   /** Further classes of the dialog element. */
   class?: string;
-  /** While true, neither Escape, the backdrop nor the close button ends the dialog. */
+  /** While true, neither the Escape key nor a click outside closes the dialog. */
   busy?: () => boolean;
   /** When true, leaving by Escape or the backdrop asks first whether to discard the changes. */
   unsaved?: () => boolean;

@@ -36,6 +36,6 @@ test.each<[Partial<MediaCompatJob>, number, string]>([
   [{ quality: 'editing-original' }, 600, 'MP4 转换超过 11 分钟，请缩短每集时长或改用 WebM。'],
   [{ quality: 'editing-original' }, 3, '视频兼容处理失败，请重试或联系管理员。'],
   [{}, 600, '视频兼容处理失败，请重试或联系管理员。'],
-])('a conversion with %j that fails after %d s reports its cause', async (job, seconds, text) => {
+])('a conversion with %j that fails after %d s reports "%s"', async (job, seconds, text) => {
   expect(await convertInVain(job, seconds)).toBe(text);
 });

@@ -70,7 +70,7 @@ const OTHER_VIEW_HASHES = ['#generate', '#models', '#api', '#assets', '#services
 export function installHomeBar(): void {
   const { body, documentElement: root } = document;
   body.classList.add('unified-home-navigation');
-  // Windows with the navigation rail don't get the row.
+  // `creative-trial-host` marks a window with the navigation rail.
   if (outerHasBar() || root.classList.contains('creative-trial-host')) return;
   const hosts = body.hasAttribute('data-workspace-host');
   const video = body.id === 'studioRoot';

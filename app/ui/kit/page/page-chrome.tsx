@@ -1,5 +1,5 @@
-// What the secondary pages have in common: the mascot and a theme switch in their header, and the fixed backdrop behind every
-// page. Older versions let people choose a background of their own; what is left of that is removed.
+// The mascot and the theme switch in the header of secondary pages, the fixed backdrop behind every page, and the closing of
+// previews. Older versions let users choose their own background. What these versions left in the page or the store is removed.
 import { onPageEvent } from '../../../rules/events.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { stored } from '../stored.ts';
@@ -78,7 +78,7 @@ export function installBackdrop(): void {
   oldBackground.onChange(restoreBackdrop);
 }
 
-/** Closes the preview when the user leaves the page or the session ends. Otherwise it would keep playing in the background. */
+/** Closes the preview on Escape, and when the page is left or the session ends: it would keep playing in the background. */
 export function installPreviewGuard(preview: { isOpen(): boolean; close(): void }): void {
   const close = () => {
     if (preview.isOpen()) preview.close();

@@ -1,4 +1,5 @@
-// Tells whether a page is visible. A hidden frame keeps working on its queues, but must not ask the cloud for what nobody sees.
+// Tells whether a page is visible, and repeats work, usually only while it is. A hidden frame keeps working on its queues, but
+// must not ask the cloud for what nobody sees.
 import { pause } from '../../../rules/waits.ts';
 
 /** True while the document is visible and, inside the workspace, its frame is the one shown. */

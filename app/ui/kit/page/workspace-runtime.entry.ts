@@ -1,5 +1,5 @@
-// What every page loads before its own script, in this order: the policy for texts that reach customers, the connection to the
-// workspace (it takes over history and links, so no page script may run before it), the dialogs, and the motion layer.
+// What every page loads before its own script. The connection to the workspace takes over history and links, so no page script
+// may run before it.
 import '../design/tokens.css';
 import '../design/parts.css';
 import '../design/chrome.css';

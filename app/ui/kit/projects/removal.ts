@@ -1,6 +1,6 @@
 /**
  * Removes a project from the list. Its files stay, and so does everything that was paid for. Running work doesn't prevent the
- * removal: the question to the user then only becomes a warning.
+ * removal, but the question to the user then contains a warning.
  */
 import { databases } from '../../../rules/databases.ts';
 import { pageEvent } from '../../../rules/events.ts';

@@ -1,4 +1,4 @@
-// Reads the prompts of a file. The file's name decides which reader is used, and each has a time limit.
+// Reads the prompts of a file. The file's name decides which reader is used.
 import { Failure } from '../../../rules/failure.ts';
 import { pageFiles } from '../../../rules/page-files.ts';
 import { type PromptCandidate, promptCandidate, TEMPLATE_LIMIT } from '../../../rules/prompt-files.ts';

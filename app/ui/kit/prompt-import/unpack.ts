@@ -1,5 +1,5 @@
-// Finds the prompts in a file of any kind, archives included. Nothing in an archive is run or written to disk, and every limit is
-// checked before the work that it protects.
+// Finds the prompts in a file of any kind, archives included. Nothing in an archive is run or written to disk. The number and
+// size of its files and the depth of nested archives are limited.
 import { createExtractorFromData } from 'node-unrar-js';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { decodeImportText, type PromptCandidate, promptTextCandidates } from '../../../rules/prompt-files.ts';

@@ -40,7 +40,7 @@ export function createAssetPanels(host: AssetHost): AssetPanels {
     apply: async (_stage, text, selected) => applyShotSkill?.(text, selected),
   });
 
-  /** Whether the pictures are the next step. Before them, an episode's extraction has to be finished and reviewed. */
+  /** Whether the pictures are the next step. For a single kind, its extraction has to be finished and reviewed first. */
   function picturesAreDue(): boolean {
     if (host.view.filter === 'all') return !!host.episode()?.assets?.length;
     const batch = assetBatchFor(host.episode(), extractionKind(host.draft()?.studio));

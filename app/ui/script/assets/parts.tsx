@@ -43,7 +43,7 @@ export interface PanelDialog {
   redraw(): void;
 }
 
-/** A dialog that is drawn again with every redraw of the page. A click beside it doesn't close it, so no typed text is lost. */
+/** A dialog that can be redrawn while it is open. By default, a click beside it doesn't close it, so no typed text is lost. */
 export function panelDialog(view: () => ComponentChildren, options: Omit<DialogOptions, 'body'>): PanelDialog {
   let shown: OpenDialog | undefined;
   return {

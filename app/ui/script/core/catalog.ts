@@ -146,7 +146,7 @@ export function assetTransaction(draft: CatalogDraft, episode: StudioEpisode): (
   };
 }
 
-/** Creates another version of the same asset. The image isn't copied, because the keys of images contain the version's id. */
+/** Creates another version of the same asset. It has no image yet. */
 export function newAssetVersion(base: StudioAsset, label: string, prompt?: string): StudioAsset {
   const versionName = label.trim();
   if (!isFilled(versionName, 80)) throw new Failure('请填写 1–80 字的版本名称，例如雨夜受伤或红衣');

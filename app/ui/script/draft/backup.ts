@@ -166,7 +166,7 @@ function checkPageFields(draft: JsonObject): void {
   for (const batch of batches) checkOutlineBatch(batch);
 }
 
-/** A UTF-16 unit takes at most three bytes, so most texts don't have to be encoded to know that they fit. */
+/** Encodes only long texts to measure them. A UTF-16 unit takes at most three bytes in UTF-8, so shorter texts always fit. */
 const fitsFile = (raw: string): boolean =>
   raw.length * 3 <= BACKUP_LIMIT || (raw.length <= BACKUP_LIMIT && new TextEncoder().encode(raw).length <= BACKUP_LIMIT);
 

@@ -20,7 +20,7 @@ export const emptyDraft = (): NovelScriptDraft => ({
   selected: 0,
 });
 
-/** The draft after its script is cleared. Only the settings and the history of the older mode stay. */
+/** The draft after its script is cleared. Only the settings stay, and the older mode's history. */
 export function clearedDraft(draft: NovelScriptDraft): NovelScriptDraft {
   const { mode, count, seconds, chunk, splitMode, instructions, outlineInstructions } = draft;
   const { studio, archives = [], outlineVersions = [], outlineBatchArchives = [] } = draft;

@@ -1,4 +1,4 @@
-// The page's status line, and the dialog with the draft's unanswered requests.
+// The page's status line, the dialog with the draft's unanswered requests, and the hidden field with the work's name.
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { Button } from '../../kit/design/button.tsx';

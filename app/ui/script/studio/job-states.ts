@@ -1,4 +1,4 @@
-// The state of a batch's jobs, as the runner and the buttons read it.
+// The state of a batch's jobs and of an episode's shots, as the runner and the buttons read it.
 import { studioShotDescription } from '../../../rules/prompt-display.ts';
 import type { StudioBatch, StudioEpisode, StudioJob, StudioShot } from '../core/types.ts';
 

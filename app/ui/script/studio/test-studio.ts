@@ -1,5 +1,5 @@
-// For tests: the real studio over a page that keeps its saves in memory, a cloud whose replies the test gives, and plug-ins
-// that do nothing.
+// For tests: the real studio, with a page that keeps its saves in memory, a cloud whose replies the test gives, and plug-ins that
+// do nothing.
 import { vi } from 'vitest';
 import { type Answer, StudioRequestError } from '../../kit/durable-request.ts';
 import { newEpisode } from '../core/episodes.ts';

@@ -1,5 +1,5 @@
-// Requests that belong to the signed-in account: signing in and out, the account's records, lookups of submissions. Only the
-// reading of the task history is repeated automatically, because it changes nothing and the list waits for it.
+// Sends requests for the signed-in account, and words their errors for the user. Only the reading of the task history is repeated
+// automatically, because it changes nothing and the list waits for it.
 import { customerErrorMessage } from '../../../rules/notice.ts';
 import { objectOf } from '../../../rules/records.ts';
 import { RequestFailure, request } from '../../kit/request.ts';

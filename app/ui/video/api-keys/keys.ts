@@ -1,5 +1,5 @@
-// The account's keys for the public API. Everything here belongs to one account: if another account has signed in by the time an
-// answer arrives, the answer shows nothing and changes nothing.
+// The account's keys for the public API. If another account has signed in by the time an answer arrives, the page shows nothing
+// of that answer.
 import { messageOf } from '../../../rules/failure.ts';
 import { isObject, type JsonObject, objectOf, stringOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';

@@ -1,4 +1,4 @@
-// Reads the file of a library asset, for uploads, for copies, and for references whose upload is lost.
+// Reads the file of a library asset, and finds the file extension for a MIME type.
 import { fromBase64 } from '../../../rules/bytes.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';

@@ -1,5 +1,5 @@
-// Names and kinds of assets, and their fallback list in localStorage for when IndexedDB can't be used. The image page reads and
-// writes the same list.
+// Names and kinds of assets, the library's filter, and an asset list in localStorage for when IndexedDB can't be used. The image
+// page reads and writes the same list.
 import { Failure } from '../../../rules/failure.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { element } from '../elements.ts';

@@ -1,6 +1,6 @@
 // Imports a batch of files into the library. All files get their names before the first is sent, so that names don't depend on
-// which save ends first. Each asset is shown as soon as it is saved. One that failed stays in the list, with a button for another
-// try.
+// which save ends first. Each asset is shown as soon as it is saved. An asset that the library couldn't save stays in the list,
+// with a button for another try.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { dataUrlOf } from '../../kit/data-url.ts';
 import { pathOf, sortFilesByPath } from '../files/dropped.ts';

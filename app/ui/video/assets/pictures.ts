@@ -43,7 +43,7 @@ export function isDisplayImageSource(value: unknown): boolean {
   return LOADABLE.test(address) && !NO_IMAGE.test(address);
 }
 
-/** The address in a form that the page can load. Pictures of other hosts come through the cloud, which adds missing headers. */
+/** The address in a form that the page can load. Pictures of other hosts are loaded through the cloud. */
 function loadableAddress(address: string): string {
   if (/^(?:data:image\/|blob:)/i.test(address)) return address;
   const text = address.startsWith('//') ? `https:${address}` : address;

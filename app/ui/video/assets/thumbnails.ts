@@ -68,7 +68,7 @@ export class AssetThumbnails {
     this.ended.signal.addEventListener('abort', off);
   }
 
-  /** The key of a picture's copy. Only numbered versions of library pictures have one, because other addresses may change. */
+  /** The key of a picture's copy. Only library addresses with a version have one: at other addresses, the picture may change. */
   key(address: string): string {
     const owner = this.owner();
     if (this.ended.signal.aborted || !owner || !URL.canParse(address, location.href)) return '';
@@ -215,7 +215,7 @@ export class AssetThumbnails {
     this.waiting.delete(image);
   }
 
-  /** Finds the pictures without a copy. Stored copies are shown immediately. The others are made when they come near the view. */
+  /** Shows the copies that are stored already. Missing copies are made when their pictures come near the view. */
   attach(root: ParentNode): void {
     if (this.ended.signal.aborted) return;
     const images = new Set(root.querySelectorAll<HTMLImageElement>('img[data-thumbnail-src]:not([src])'));

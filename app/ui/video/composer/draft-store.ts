@@ -1,7 +1,7 @@
 // The composer's drafts on disk. A draft contains the files of its references, and the browser copies every file at every write.
 // With a clip in the composer, each pause in typing would write a hundred megabytes, and a closing window has no time for that.
 // So the whole record is written only when its files change. Other changes go into a small record beside it, which contains a
-// unique mark instead of each file. The small record is merged into the large one when there is time.
+// unique mark instead of each file. If the files are small, the two records are merged a second later.
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
@@ -22,7 +22,7 @@ const projectDraftStore = database<{ drafts: ProjectEditorDraft }>(databases.pro
 
 const filesOf = ({ images, media }: ProjectEditorDraft): File[] =>
   [...images, ...media].flatMap(({ originalFile }) => (originalFile ? [originalFile] : []));
-/** Two files may have the same name, size and time, so each gets a unique mark. The records store it with the file. */
+/** Two files may have the same name, size and time, so each gets a unique mark. Both records store it. */
 const filePrints = new WeakMap<File, string>();
 function filePrintOf(file: File): string {
   const print = filePrints.get(file) ?? crypto.randomUUID();
@@ -67,7 +67,7 @@ async function put(records: ProjectEditorDraft[], outdated: string[] = []): Prom
 }
 
 async function writeWhole(draft: ProjectEditorDraft): Promise<void> {
-  // Remember the files now, not when the write ends: the next write may begin earlier, and it reaches the disk after this one.
+  // Remember the files now, because the next write may begin before this one ends. The database carries out both in order.
   remember(draft.key, filesOf(draft));
   try {
     await put([{ ...draft, images: withFilePrints(draft.images), media: withFilePrints(draft.media) }], [wordsKey(draft)]);

@@ -46,7 +46,6 @@ export const promptForRequest = (mainPrompt: string, fixedPrompt: string = curre
     .filter(Boolean)
     .join('\n');
 
-/** Returns the user's own part of a prompt that was sent. */
 export function stripFixedPromptFromEnd(prompt: string, fixedPrompt: string): string {
   const whole = String(prompt ?? '').trim();
   const fixed = String(fixedPrompt ?? '').trim();

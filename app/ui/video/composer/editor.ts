@@ -1,5 +1,4 @@
-// The composer's prompt editor: what is typed, dropped and chosen in it. Any other prompt editor of the page is built from the
-// same parts, which are exported here.
+// The composer's prompt editor: what is typed, dropped and chosen in it. Some functions here also serve other prompt editors.
 import { editor, element } from '../elements.ts';
 import { collectDataTransferFiles, markDragOver } from '../files/dropped.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';

@@ -1,4 +1,4 @@
-// Small operations that the composer, the edit dialog and the batch runner share.
+// Small functions for prompt editors and their references.
 import { editor, element } from '../elements.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { composer } from './state.ts';

@@ -38,7 +38,7 @@ export function pictureKey(image: ReferenceImageItem): string {
   return key;
 }
 
-/** A reference picture of the composer, or of any other list that is edited like it. */
+/** A reference picture with its state and its buttons, in the composer or in another list of references. */
 export function Picture({ image, insert, retry, remove, draggable = false }: PictureProps): VNode {
   const { id, name, status = 'ok', error } = image;
   const ok = status === 'ok';

@@ -39,7 +39,7 @@ export function normalizeVideoDownloadName(taskNo: unknown, of?: VideoTaskRecord
 const TASK_VIDEOS = new Set(['userVideo', 'adminVideo', 'siteVideo']);
 const OLDER_LIBRARY_PATH = /^\/api\/desktop-library\/assets\/[^/]+\/content$/;
 
-/** The address from which a video is saved: its own address on the cloud, or the cloud's relay for a supplier's address. */
+/** The address from which a video is saved: in the library, on the cloud, or through the cloud's relay for a supplier's video. */
 export function videoDownloadUrl(videoUrl: string, taskNo: unknown, task?: VideoTaskRecord): string {
   const origin = new URL(localServerUrl('/'), location.href).origin;
   const filename = normalizeVideoDownloadName(taskNo, task);

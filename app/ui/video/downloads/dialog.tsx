@@ -39,7 +39,7 @@ const MODES = [
 const form = { mode: 'download' as Mode, count: 0, folder: '', packageName: '' };
 let backgroundDownloadActive = false;
 
-/** Drawn once; `draw` fills it. */
+/** Drawn once, and empty. `change` fills it. */
 export const DownloadDialog = (): VNode => <Modal id={DIALOG} class="downloads" aria-labelledby="downloadModalTitle" />;
 
 function Choices(): VNode {

@@ -1,4 +1,4 @@
-// The rows of the account's video history that the page holds, and which of them are shown.
+// Finds, filters and selects rows of the account's video history.
 import { taskInCurrentProject } from '../tasks/project-scope.ts';
 import type { TaskListFilter } from '../tasks/selection.ts';
 import { type HistoryTask, userVideoHistoryState as history } from './state.ts';

@@ -131,7 +131,7 @@ test('a submission is refused unless the catalog confirms every part of it', () 
   expect(
     attempt({ maxImages: null, supportsImages: true, referenceLimitPolicy: { image: 'provider' } }, Array(20).fill(image())),
   ).toBe('');
-  // Frames don't count as references, but every picture counts towards the limit.
+  // First and last frames count towards the limit too: these are three pictures, and the model takes two.
   const frames = [image({ frameRole: 'first_frame' }), image({ frameRole: 'last_frame' }), image()];
   expect(attempt({}, frames)).toContain('当前模型最多支持 2 个参考图片');
   expect(attempt({ requiresMedia: true })).toContain('当前模型必须提供参考素材');

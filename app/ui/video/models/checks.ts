@@ -73,8 +73,8 @@ export function modelResolutionFor(model: string): string {
 }
 
 /**
- * The resolution that a stored task is sent with. Older versions stored the model's id in its place, so such an id is replaced.
- * An unknown resolution is sent as it is, and the cloud decides about it.
+ * The resolution that a stored task is sent with. Older versions stored the model's id instead of a resolution, and this function
+ * replaces such an id. An unknown resolution is sent as it is, and the cloud decides about it.
  */
 export function taskResolutionFor(model: string, value: unknown): string {
   const id = model.trim();

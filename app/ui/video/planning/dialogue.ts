@@ -1,4 +1,4 @@
-// Who speaks in a line of a prompt. Every text that comes here has the words inside its quotes masked.
+// Finds out who speaks in a line of a prompt.
 import { nameKey } from '../../../rules/references.ts';
 import {
   clean,

@@ -1,4 +1,4 @@
-// Reads the layout of one shot prompt: its labelled sections, its tables and who speaks in it. Every value is a slice of the prompt.
+// Reads the layout of one shot prompt: its labelled sections, its tables and who speaks in it.
 import { nameKey } from '../../../rules/references.ts';
 import { dialogueAt, dialogueSegments, joinNotes, type Speaker, speakerPrefix } from './dialogue.ts';
 import {

@@ -241,7 +241,7 @@ async function obstacleBefore(task: VideoTaskRecord, error: unknown): Promise<Ob
   return undefined;
 }
 
-/** Sends the task, unless another page may have sent it. Then it is looked up like any task whose receipt is missing. */
+/** Sends the task. If another page may have sent it already, it is looked up instead, like any task whose receipt is missing. */
 async function sendIfOwned(task: VideoTaskRecord): Promise<SubmissionResult> {
   const wasClaimed = isClaimed(task);
   if ((await ownsTask(task)) && (wasClaimed || (await isUnsent(task)))) return submitDerodoTaskWithRecovery(task);

@@ -58,7 +58,7 @@ interface SubmitOptions {
   isActive?: () => boolean;
 }
 
-/** Called by the queue. An uncertain outcome is recovered by looking the task up by its key, never by sending it again. */
+/** Recovers nothing itself: if the outcome is uncertain, the queue looks the task up by its key and never sends it again. */
 export const submitDerodoTaskWithRecovery = (task: VideoTaskRecord): Promise<SubmissionResult> => submitDerodoTask(task);
 
 export async function submitDerodoTask(task: VideoTaskRecord, { isActive }: SubmitOptions = {}): Promise<SubmissionResult> {

@@ -6,7 +6,7 @@ import { taskList } from './state.ts';
 export const taskClearGenerationFor = (task: VideoTaskRecord | null | undefined): number =>
   Number.isInteger(task?.clearGeneration) ? Number(task?.clearGeneration) : taskList.taskClearGeneration;
 
-/** Returns false for a task that was removed, cancelled, or left behind by a clearing or a change of account. */
+/** Returns false for a removed or cancelled task, and for every task from before the last clearing or change of account. */
 export function taskIsActive(task: VideoTaskRecord | null | undefined, generation = taskClearGenerationFor(task)): boolean {
   const current = taskList.taskClearGeneration;
   return Boolean(

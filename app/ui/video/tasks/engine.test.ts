@@ -52,7 +52,7 @@ test.each<[trouble: string, scenario?: ScenarioName, options?: ScenarioOptions]>
   ['the session has expired', 'signed-out'],
 ])('when %s, one click makes only one task, even if the page dies at any moment', async (_trouble, scenario, options) => {
   // Kill the page at its first contact with the cloud or the disk, then at its second, and so on. If there is other trouble too,
-  // every third contact is enough, because the contacts are nearly the same.
+  // every third contact is enough, because most contacts are the same as without the trouble.
   for (let contacts = 1, survived = false; !survived; contacts += scenario ? 3 : 1) {
     const world = await createWorld();
     const first = await openPage(world);

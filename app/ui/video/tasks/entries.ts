@@ -82,7 +82,7 @@ function storedState(task: VideoTaskRecord): StoredState | null {
   const acknowledged = Boolean(trimmed(task.parentTaskId));
   const localOnly = Boolean(task.localOnly) || (!acknowledged && rulesFor({ status }).isStoredWithoutId === true);
   if (!acknowledged && !localOnly) return null;
-  // The cloud is asked for the state of every task that it knows. Only the other tasks keep their last state here.
+  // The cloud knows this task and will be asked for its state again, so the old error isn't stored.
   if (!localOnly && status !== 'reconciliation_required') return { localOnly, status, error: '' };
   if (status !== 'submitting') return { localOnly, status: status || 'failed', error: trimmed(task.error) };
   return task.submissionPhase === 'preparing'

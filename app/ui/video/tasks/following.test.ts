@@ -37,7 +37,7 @@ async function runningTask(): Promise<VideoTaskRecord> {
   return task!;
 }
 
-test('a regeneration whose request was lost is judged by its own time, not by that of the old video', async () => {
+test('the lost request of a regeneration is closed 30 seconds after it was made, however old the first video is', async () => {
   const source = await finishedTask();
   world.time.now += 48 * HOUR;
   world.cloud.arm('drop-before', { match: { method: 'POST', path: '/api/derodo/v1/videos' } });
@@ -90,7 +90,7 @@ test('a failed task that only the history knows shows its refund, even if the pr
   const { accounts, tasks } = world.cloud.inside;
   const { id: _id, number: _number, ...sample } = tasks.tasks.get((await finishedTask()).parentTaskId!)!;
   tasks.accept(accounts.accounts.get('demo')!, { ...sample, key: 'web:elsewhere', taskNo: '2', failure: '未完成' });
-  // The previous sync came a little late.
+  // The previous sync was 20 ms late, so the next one comes less than 15 seconds after it. It must still run.
   page.historySync.historySync.set({ serverHistorySyncAt: world.time.now - 15 * SECOND + 20 });
   page.historySync.syncVisibleTaskHistory();
   await page.passTime(100);

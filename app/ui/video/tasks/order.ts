@@ -7,7 +7,7 @@ import { taskList } from './state.ts';
 export const firstTaskIndexForBase = (base: string): number =>
   taskList.tasks.findIndex(task => taskNoBase(displayTaskNo(task)) === base);
 
-/** True for an id that the page made for a task which the cloud hasn't numbered yet. */
+/** True for an id that the page itself made, because the task has no id from the cloud yet. */
 export const isLocalTaskId = (value: unknown): boolean => /^local-/i.test(String(value ?? '').trim());
 
 const entryOf = (task: VideoTaskRecord) => ({ taskNo: displayTaskNo(task), time: task.time || 0 });

@@ -302,7 +302,7 @@ export function makeGenerationTask(args: NewTask): VideoTaskRecord {
   taskList.set({ nextQueueSeq: taskList.nextQueueSeq + 1 });
   return {
     localId,
-    // The one key of this paid task. The cloud's lookup reads its age from the 13 digits.
+    // The one key of this paid task. It contains the time, so that a later lookup knows how old the request is.
     idempotencyKey: `web:j2:${String(Date.now()).padStart(13, '0')}:${localId}`,
     id: `排队等待 #${shown}`,
     requestIndex,

@@ -1,4 +1,4 @@
-// A paid request whose outcome is uncertain is never repeated. Its outcome is found only by asking the cloud about its key.
+// A paid request whose outcome is uncertain is never sent again. Instead, this file asks the cloud about the request's key.
 import { messageOf } from '../../../rules/failure.ts';
 import { authRequest } from '../account/request.ts';
 import { authState } from '../account/state.ts';

@@ -152,7 +152,7 @@ const isFinished = (task: VideoTaskRecord): boolean => task.status === 'succeed'
 /** A save that failed is tried again by the desktop, so it counts as under way. */
 const UNDER_WAY = new Set(['waiting', 'queued', 'saving', 'error', 'upscale_waiting']);
 
-/** Returns true while a finished video is being saved, even one that the cloud has deleted, until the desktop notices that. */
+/** Returns true while a finished video is being saved. A video deleted on the cloud counts too, until the desktop notices. */
 const isSaving = (task: VideoTaskRecord): boolean =>
   task.localResult?.state
     ? task.status === 'succeed' && UNDER_WAY.has(task.localResult.state)

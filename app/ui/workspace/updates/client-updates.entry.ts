@@ -1,5 +1,5 @@
 import './updates.css';
 import { startClientUpdates } from './client-updates.ts';
 
-// A desktop that doesn't say what it is gets no update screens. An uncaught error would count as a failed start of the page.
+// If the desktop's `info` call fails, there are no update screens. An uncaught error would count as a failed start of the page.
 startClientUpdates().catch(() => {});

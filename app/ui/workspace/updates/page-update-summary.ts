@@ -1,4 +1,4 @@
-// The text about updates of the pages. They are downloaded when the user asks and take effect at the next start.
+// Tells the user in one text whether the pages are up to date, and which versions they have.
 import { objectOf, own, stringOf } from '../../../rules/records.ts';
 import type { DaveduClientRelease } from '../../kit/contracts/bridges.ts';
 

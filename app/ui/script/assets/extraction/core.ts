@@ -1,5 +1,5 @@
-// Characters, scenes and props are extracted separately. This file finds each kind's batch in an episode, and the template that
-// its requests use.
+// Characters, scenes and props can be extracted separately. This file finds and stores each kind's batch in an episode, and
+// chooses the template that its requests use.
 import { ASSET_KIND_LABELS, ASSET_KINDS, type AssetKind, isAssetKind } from '../../../../rules/asset-kinds.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { TEMPLATE_LIMIT, TEMPLATE_REQUEST_LIMIT } from '../../../../rules/prompt-files.ts';

@@ -1,5 +1,5 @@
-// The user's own changes to an asset's picture. A change is undone if the draft can't be saved. It also withdraws the approvals
-// of versions that were compared with the old picture.
+// The user's own changes to an asset's picture and to its reference picture. A change is undone if the draft can't be saved.
+// Replacing a picture also withdraws the approvals of versions that were compared with the old one.
 import { recordKeys } from '../../../../rules/databases.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { pickProjectMedia } from '../../../kit/assets/project-exchange.tsx';

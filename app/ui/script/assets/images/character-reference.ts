@@ -106,7 +106,7 @@ interface BaseImage {
   sourceKey: string;
 }
 
-/** Reads the base image's original file each time, and never uses a preview or an earlier upload. */
+/** Always reads the original file of the base image, never a preview. */
 export async function readCharacterReference(reading: ReferenceReading): Promise<BaseImage | undefined> {
   const base = characterReference(reading.draft, reading.asset);
   if (!base) return undefined;

@@ -1,4 +1,4 @@
-// The fields that describe a version's picture. They are always moved, kept or cleared together.
+// The fields that describe a version's picture, and checks of the picture's state.
 import type { StudioImageResult } from '../../../kit/contracts/image.ts';
 import type { AssetImage, StudioAsset } from '../../core/types.ts';
 import { isFinished } from './character-reference.ts';

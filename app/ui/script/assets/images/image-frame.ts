@@ -122,7 +122,7 @@ export function createImageFrame(host: AssetHost, { scope, guard }: Scopes): Ima
     results() {
       const offered = page()?.DaveduImageComposer;
       const now = scope();
-      // Tells the page to save this draft's finished pictures. Needed on each call, because a reloaded page doesn't know it.
+      // Tells the page which draft's finished pictures to save. Needed on each call, because a reload makes the page forget it.
       offered?.openStudioDocument(now);
       return new Map(offered?.studioResults(now.documentId).map(result => [result.key, result]));
     },

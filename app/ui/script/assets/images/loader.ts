@@ -77,7 +77,10 @@ async function preloadImage(address: string): Promise<void> {
   await new Promise((resolve, reject) => Object.assign(image, { onload: resolve, onerror: reject, src: address }));
 }
 
-/** Loads the whole picture immediately. With `card`, waits until that element is nearly visible, and loads a small preview. */
+/**
+ * Loads the whole picture immediately. With `card`, waits until that element is nearly visible, and then loads only a small
+ * preview, unless the picture has a `stagedKey`.
+ */
 export function usePicture(loader: ImageLoader, source: PictureSource, card?: RefObject<Element | null>): LoadedPicture {
   const { stagedKey, dataUrl, result } = source;
   const [outcome, setOutcome] = useState<Outcome>();

@@ -73,7 +73,7 @@ export function createStudioMedia(host: AssetHost, { libraryLoaded, dialogOpen, 
   });
   const locked = () => operations.busy || host.blocked();
 
-  /** Runs the operation, or ignores it if another one is still running. */
+  /** Runs the operation. Does nothing while another one is running or the studio is blocked. */
   async function work(operation: (run: ImageRun) => unknown): Promise<void> {
     if (locked()) return;
     const began = scope();
@@ -101,7 +101,7 @@ export function createStudioMedia(host: AssetHost, { libraryLoaded, dialogOpen, 
       }
     });
 
-  /** Retries a failed job unchanged. A version of a character gets a new job, because its base picture may have changed. */
+  /** Retries a failed job unchanged. A character's version gets a new job: its upload of the base picture may have expired. */
   function generateOne(asset: StudioAsset): Promise<void> {
     const result = frame.results().get(asset.imageKey);
     const complete = isComplete(asset, result);

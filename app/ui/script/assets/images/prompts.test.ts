@@ -12,7 +12,7 @@ it('removes an old art style from a prompt that the user has never edited', () =
 });
 
 it.each([{}, { prompt: PROP_IMAGE_SUBJECT }, { design: { prompt: '铜剑', notes: '补' } }])(
-  'asks only one time for a picture that shows nothing but the prop (%j)',
+  'puts the instruction to show only the prop into the prompt exactly once (%j)',
   more => expect(studioImagePrompt({}, asset('剑', { kind: 'prop', ...more })).split(PROP_IMAGE_SUBJECT)).toHaveLength(2),
 );
 

@@ -1,5 +1,5 @@
-// Writes the prompt of an asset's image job. The prompt is part of the job's key, so changing these texts starts new, paid jobs
-// for assets that have no picture yet.
+// Writes the prompt of an asset's image job. The prompt is part of the job's key: after a change to these texts, a repeated
+// request starts a new job instead of finding the earlier one.
 import { Failure } from '../../../../rules/failure.ts';
 import { assetPrompt, isolatedAssetPrompt, PROP_IMAGE_SUBJECT } from '../../../../rules/script/asset-prompts.ts';
 import { customStyleText } from '../../../../rules/studio-styles.ts';

@@ -1,5 +1,5 @@
-// Uploaded pictures that are not in the library: assets' own pictures, and references for generating them. Records are never
-// deleted, because a restore point of the draft may still need them.
+// The pictures and reference pictures that the user has uploaded for assets. They are never deleted, because a restore point of
+// the draft may still need them.
 import { databases } from '../../../../rules/databases.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import type { StudioImageScope } from '../../../kit/contracts/image.ts';

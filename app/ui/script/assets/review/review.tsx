@@ -54,7 +54,7 @@ function applyReview({ draft, episode, batch }: Snapshot, skip: boolean): number
 
 export function createStudioAssetReview(host: AssetHost) {
   let snapshot: Snapshot | undefined;
-  /** The kind that the dialog was opened for. If undefined, the dialog shows the kind that is being extracted. */
+  /** The kind that the dialog was opened for. If undefined, it shows the kind that is selected in the extraction settings. */
   let reviewKind: AssetKind | undefined;
   let filter: AssetFilter = 'all';
   let status = ADVICE;

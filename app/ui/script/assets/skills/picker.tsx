@@ -1,5 +1,5 @@
-// Chooses a prompt for a model request from the account's own Skills, the built-in rules or a file, and remembers the account's
-// favourites and recent choices.
+// Lets the user choose a prompt for a model request: one of the account's own Skills, the built-in rules or a file. Remembers the
+// account's favourites and recent choices.
 import './picker.css';
 import { render, type VNode } from 'preact';
 import { Failure } from '../../../../rules/failure.ts';

@@ -51,7 +51,10 @@ function targetsOf(episode: StudioEpisode, { shot, plan }: DescribeOptions): Stu
   return shots.filter(each => each.request || !studioShotDescription(each, episode) || (manual && !each.generatedInstructions));
 }
 
-/** Returns true if the new descriptions may replace the old ones. Asks the user first if those were edited or paid for. */
+/**
+ * Returns true if the new descriptions may replace the old ones. Asks the user first if a single shot already has a description,
+ * or if one of several shots was edited.
+ */
 async function mayReplace(episode: StudioEpisode, targets: StudioShot[], { shot, plan }: DescribeOptions): Promise<boolean> {
   if (plan) return true;
   if (shot)

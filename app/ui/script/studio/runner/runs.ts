@@ -51,7 +51,7 @@ function assertExtractable(draft: NovelScriptDraft, episode: StudioEpisode, sett
   }
 }
 
-/** The kinds that haven't been extracted for all of these episodes. A batch without a kind counts for every kind. */
+/** The kinds that at least one of these episodes has no extraction for. A batch without a kind counts for every kind. */
 function missingKinds(episodes: StudioEpisode[]): AssetKind[] {
   const has = (episode: StudioEpisode, kind: AssetKind) =>
     assetBatches(episode).some(({ assetKind = kind }) => assetKind === kind);

@@ -1,5 +1,5 @@
-// Starts and stops tasks. At most one task of each scope runs. Its plan in the draft records how it ended: a plan that is still
-// "running" when the page opens was cut off, and is resumed.
+// Starts and stops tasks. At most one task of each scope runs. A task's plan in the draft records how the task ended. A plan that
+// is still "running" when the page opens was cut off, and is resumed.
 import { isAssetKind } from '../../../../rules/asset-kinds.ts';
 import { messageOf } from '../../../../rules/failure.ts';
 import { isStop } from '../../../kit/durable-request.ts';

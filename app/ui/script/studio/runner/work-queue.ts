@@ -8,7 +8,7 @@ export const abortStudioRequests = (task: Pick<StudioTask, 'aborter'>): void => 
 
 /**
  * Works through the items, a few at the same time. Nothing new starts after a stop or the first failure. The call returns only
- * when all workers have ended, because the task must stay locked until its last write.
+ * when all workers have ended, because the user must not edit the shots until the last one is saved.
  */
 export async function studioWorkQueue<Item>(
   items: readonly Item[],

@@ -57,7 +57,7 @@ function mount(owner: string, root: HTMLElement): SkillTab {
     session.message('');
   }
   const view = mountSkillLibrary({ root, session, refresh, getAssets: () => assets, formClosed: () => void show() });
-  // The sync also reads the list, but only after the cloud has answered.
+  // Read the list first: the sync also reads it, but only after the cloud has answered.
   const read = async () => {
     await refresh();
     await view.sync();

@@ -21,7 +21,7 @@ export function attemptsOf(batch: AttemptedBatch, control: BatchControl): BatchA
     .filter(entry => (entry.automationReferences?.batchId === batch.id || entry.sourceTaskId) && !cards.has(nameOf(entry)))
     .map(entry => ({ ...entry, status: 'restoring' }));
   const tasks = [...taskList.tasks, ...unread];
-  // A task made from a card without a local id names that card by the cloud's id. Replace that with the name that is used here.
+  // A task may name the card that it was made from by the cloud's id. Replace that id with the card's id from `nameOf`.
   const names = new Map(tasks.flatMap(task => (task.parentTaskId ? [[task.parentTaskId, nameOf(task)]] : [])));
   const named = tasks.map(task => {
     const sourceTaskId = names.get(task.sourceTaskId) ?? task.sourceTaskId;

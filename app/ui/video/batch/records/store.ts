@@ -122,7 +122,10 @@ export class StoredBatch {
     return isUsable ? completeBatch(record, this.fresh) : undefined;
   }
 
-  /** Takes over what another page has written. Returns false if that is another batch or split; `batch` is then the other one. */
+  /**
+   * Takes over what another page has written. If the other page has changed to another batch or split, this page changes to it
+   * too, and the result is false.
+   */
   sync(): boolean {
     const text = stored(this.key).get();
     if (text === this.storedText) return true;

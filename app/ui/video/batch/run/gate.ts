@@ -56,8 +56,8 @@ export class BatchGate {
   }
 
   /**
-   * Called when a storyboard is about to run. Tasks of earlier batches that the user has made again in another page, and that
-   * still wait there, are no longer sent. Those of this page still are: the user has just been asked about their shots.
+   * Called when a storyboard is about to run. Regenerated tasks of earlier batches that still wait in another page are then no
+   * longer sent. Those that wait in this page are still sent: the model dialog has just told the user about their shots.
    */
   takeTurn(storyboard: BatchRecord): void {
     const granted = taskList.tasks.filter(task => this.grantOf(task));

@@ -229,7 +229,10 @@ export class BatchRun {
     this.redraw();
   }
 
-  /** Stops every run in this page. After a sign-out, the next user hasn't asked for them, even with the same account. */
+  /**
+   * Stops every run in this page, because of an obstacle or a sign-out. The next user hasn't asked for these runs, even if they
+   * use the same account.
+   */
   haltAll(): void {
     const waiting = taskList.tasks.filter(task => task.status === 'queued').map(batchIdOf);
     for (const batchId of new Set([...this.gate.authorised.keys(), ...waiting])) if (batchId) this.halt(batchId);

@@ -37,7 +37,7 @@ interface PreviewHost {
   /** Stops the run that the task belongs to. */
   pause(task: VideoTaskRecord): void;
   submitTick(): void;
-  /** Writes an edit into the task; throws when it can't be sent like that. */
+  /** Writes an edit into the task. Throws if the edited task can't be sent. */
   commit(task: VideoTaskRecord, value: ComposerValue): void;
   resume(task: VideoTaskRecord): void;
 }
