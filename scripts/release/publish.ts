@@ -7,6 +7,7 @@ import {
   compareVersions,
   installerName,
   isVersion,
+  MAX_DELTAS,
   packagePath,
   type UpdateMode,
   UPDATE_PATHS,
@@ -16,9 +17,6 @@ import { verifyDelta } from '../../app/updates/installer/delta-plan.ts';
 import { hash } from '../../app/updates/pages/ui-update-core.ts';
 import { makeDelta } from './delta.ts';
 import type { Signer } from './keys.ts';
-
-/** Programs accept no more deltas than this. */
-const MAX_DELTAS = 3;
 
 interface PublishOptions {
   webRoot: string;
