@@ -1,14 +1,14 @@
 /**
- * The words for the state of a task, as the cloud, its suppliers and the pages use them. The sets look alike but differ, because
- * they are for texts from different sources.
+ * The words for the state of a task, as the cloud, its suppliers and the pages use them. The sets differ in a few words, so one
+ * can't replace another: each is for the purpose that its comment names.
  */
 
 const set = (text: string): ReadonlySet<string> => new Set(text.split(' '));
 
 export const words = {
-  /** A query's answer, and a row of the account's history. */
+  /** Success, in replies to status queries and in rows of the account's history. */
   success: set('succeed succeeded success complete completed done finished'),
-  /** Rows that the history sync reads. */
+  /** Success, for the history sync only: unlike `success`, it doesn't contain "finished". */
   syncSuccess: set('succeed succeeded success complete completed done'),
   /** Failed rows of the history. */
   rowFailed: set('failed failure error canceled cancelled submit_failed'),
@@ -29,7 +29,7 @@ export const isFailureWord = (word: string): boolean =>
 
 export type HistoryStatus = 'queued' | 'processing' | 'succeeded' | 'failed' | 'reconciliation_required';
 
-/** The state of a history row in the five words of the history's own labels. */
+/** Turns any word for a task's state into one of the five states that the history has labels for. */
 export function historyStatus(word: string): HistoryStatus {
   const status = statusWord(word).replace(/[\s-]+/g, '_');
   if (status === 'reconciliation_required') return status;

@@ -1,4 +1,4 @@
-/** On Windows and macOS, the browser adds links to an installed page. They would open the page without this program. */
+/** Removes the shortcuts that the browser creates for an installed page. They would open the page without this program. */
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 

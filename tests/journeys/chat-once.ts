@@ -50,7 +50,7 @@ export default {
     await kills.run({
       moments: MOMENTS,
       async prepare({ number, moment, turn }) {
-        // In every other round, nothing more is written to localStorage, not even the new conversation.
+        // In every other round, the kill also loses what was written to localStorage, as if it hadn't reached the disk yet.
         if ((number + turn) % 2) {
           await page.evaluate(() => {
             const written = new Map<string, string>();

@@ -15,7 +15,10 @@ const VIDEO = { method: 'POST', path: '/api/derodo/v1/videos' };
 /** Part of every text and name that the first account enters. */
 const SECRET = '青峡密卷';
 const PROJECT = { id: 'secret-project', name: SECRET };
-/** All pages except the rewards, which open as a dialog over the others, and the console, which is for operators. */
+/**
+ * All pages except the video page, which `startWork` opens, the rewards, which open as a dialog over the others, and the console,
+ * which is for operators.
+ */
 const PAGES = [
   'image',
   'chat',

@@ -135,7 +135,7 @@ const GRID_BARS = {
   mouth: { width: 0.58, height: 0.27, A: -0.028, B: 0.015 },
 };
 
-/** Returns the bars of one panel of the sheet. A face whose eyes or mouth can't be found gets none. */
+/** Returns the bars for one of the sheet's four copies of the picture. A face whose eyes or mouth can't be found gets none. */
 export function gridRegions(
   faces: readonly FaceRow[],
   width: number,

@@ -38,7 +38,7 @@ async function giveTaskNumbers(local: LocalResults, owner: string, tasks: unknow
     }
     return numbered.filter(({ row }) => row.state === 'saved').map(({ row }) => row.id);
   });
-  // A saved file keeps its name: other programs may use its path.
+  // A saved file isn't renamed to its number, because other programs may use its path. So no number is pending for it.
   if (saved.length)
     await local.mutate(owner, ({ results }) => {
       for (const id of saved) {

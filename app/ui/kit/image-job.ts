@@ -154,7 +154,7 @@ function failureOf(error: unknown, method: JobMethod): JobFailure {
 interface ImageJobWatch {
   /** Stored by the caller before this is called. */
   job: ImageJobRequest;
-  /** True only right after the job was stored; a job found in a store is queried. */
+  /** True for a new job: the first request creates it. False for an older job: the first request only asks for its state. */
   create: boolean;
   /** When a query is answered 404, the creating request is sent again: never, after the very first query only, or always. */
   resend: 'never' | 'on-resume' | 'always';

@@ -1,11 +1,14 @@
-// The project that is open. If projects are switched off, there is none.
+// The project that is open, and the project that a generation or an upload belongs to.
 import { Failure } from '../../rules/failure.ts';
 
 export const projectWorkspaceEnabled = (): boolean => window.DaveduProjects?.enabled === true;
 export const currentGenerationProjectId = (): string =>
   projectWorkspaceEnabled() ? String(window.DaveduProjects?.id() ?? '') : '';
 
-/** Returns the project of a generation or an upload. Throws if projects are on and another project, or none, is open. */
+/**
+ * Returns the project of a generation or an upload. If projects are on, throws when another project, or none, is open. If they
+ * are off, returns `projectId` or else the project that is selected in the library or named in the address.
+ */
 export function requireGenerationProject(projectId?: string): string {
   if (!projectWorkspaceEnabled())
     return (

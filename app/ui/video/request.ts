@@ -1,6 +1,6 @@
 // How the video page talks to the cloud: `requestJson` and `api` for general requests and reference uploads, `derodoRequest`
-// for the video service. A failed request always says whether a paid video may have been accepted, because the submission
-// queue decides by it whether to look a task up or to let the user try again.
+// for the video service. If `derodoRequest` fails, its error tells whether a paid video may have been accepted. The submission
+// queue then either looks the task up or lets the user try again.
 import { deadline } from '../../rules/deadline.ts';
 import { customerErrorMessage } from '../../rules/notice.ts';
 import { objectOf, stringOf } from '../../rules/records.ts';

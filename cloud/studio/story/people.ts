@@ -3,7 +3,7 @@
 import { withoutPlaces } from './places.ts';
 import { clausesOf, distinct, linesOf, narrationOf, spokenLine } from './sentences.ts';
 
-/** Family names that seldom begin an ordinary word, and those that often do. */
+/** Family names that seldom begin an ordinary word. FAMILY_NAMES also contains those that often do. */
 const CLEAR_FAMILY_NAMES =
   '欧阳|慕容|上官|司马|诸葛|南宫|令狐|独孤|[李王张刘陈杨赵吴徐孙郭罗梁宋郑谢韩唐冯董萧曹袁邓傅沈彭吕苏卢蒋蔡贾魏薛阎潘杜汪姜姚谭廖邹陆郝崔邱秦侯邵孟尹乔龚裴霍祁俞虞]';
 const FAMILY_NAMES = `${CLEAR_FAMILY_NAMES}|[黄周胡朱高林何马程许曾丁叶余戴夏钟田范方石孔白康江史顾龙段雷钱汤黎贺温柳楚洛云宁纪季齐凌莫燕]`;

@@ -9,7 +9,7 @@ class TaskList extends Store {
   readonly tasks: readonly VideoTaskRecord[] = [];
   /** The account's stored entries, those that need recovery first. */
   readonly storedTaskEntries: readonly StoredTaskEntry[] = [];
-  /** How many stored entries, from the front, have cards already. Every write of the list keeps the others. */
+  /** How many stored entries, from the front, have cards already. Saving the tasks keeps the entries that have no card yet. */
   readonly storedTaskLoadedCount: number = 0;
   readonly taskRestoreBatchRunning: boolean = false;
 
@@ -35,7 +35,7 @@ class TaskList extends Store {
     return isNew;
   }
 
-  /** The number of a new task: above all that are in use. */
+  /** Returns the number for a new task. It is higher than the numbers of all tasks in the list. */
   takeTaskNo(): number {
     this.set({ nextTaskNo: this.nextTaskNo + 1 } as Partial<this>);
     return this.nextTaskNo;

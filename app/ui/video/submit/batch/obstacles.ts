@@ -62,8 +62,8 @@ function isConnectionFailure(error: unknown): boolean {
 }
 
 /**
- * How often each shot was put back although the cloud answered. After a few times it counts as failed: the cause may be a dead
- * address of one of its pictures.
+ * How often each shot had a connection error although the cloud could be reached. Such a shot is tried again, but only a few
+ * times: the cause may be a dead address of one of its pictures.
  */
 const connectionFailures = new WeakMap<object, number>();
 const MAX_CONNECTION_FAILURES = 3;
