@@ -81,7 +81,7 @@ export interface Cloud {
   studio: Studio;
   fetch: Fetch;
   arm: Scenarios['arm'];
-  /** Makes the video while the task runs, so that it is there when somebody asks. */
+  /** Makes the video while the task runs, so that it is there when someone asks. */
   prepareVideo(task: VideoTask): void;
 }
 

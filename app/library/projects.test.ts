@@ -278,7 +278,7 @@ test('a refused write names its folder, and a creation that fails removes its em
     localFailure: { stage: 'project_folders', folder: join(folder, 'file/inside') },
   });
 
-  // A damaged or newer file is somebody's work: it is reported, never replaced.
+  // A damaged or newer file is someone's work: it is reported, never replaced.
   for (const [content, message] of [
     [Buffer.alloc(64), '记录文件全部为空字节'],
     [Buffer.from('{"version":2,"projects":{}}'), '本地项目记录版本不兼容，请更新客户端'],

@@ -34,7 +34,7 @@ interface Settings {
 
 const TITLE = '找不到素材库';
 
-/** The library's disk is away, or somebody has moved the library. */
+/** The library's disk is away, or someone has moved the library. */
 class MissingLibrary extends Failure {
   constructor(
     readonly root: string,
@@ -127,7 +127,7 @@ export async function openRoot(places: LibraryPlaces): Promise<string> {
     const content = await readdir(folder).catch(error => {
       throw new MissingLibrary(recorded, error);
     });
-    // A library is never empty once somebody has signed in. An empty folder here is the mount point of a disk that isn't
+    // A library is never empty once someone has signed in. An empty folder here is the mount point of a disk that isn't
     // connected. The library of an older version is an exception: it may have been recorded before anybody signed in.
     if (!content.length && recorded !== legacyRoot) throw new MissingLibrary(recorded);
     if (folder !== recorded) await recordRoot(configFile, folder).catch(() => {});

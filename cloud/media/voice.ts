@@ -30,7 +30,7 @@ function linesOf(prompt: string): string[] {
   return [...quoted, plain].map(line => line.trim()).filter(line => line && !/^无/.test(line));
 }
 
-/** What somebody says in a clip of this length, and when. */
+/** What someone says in a clip of this length, and when. */
 export function spokenIn(prompt: string, seconds: number): Cue[] {
   const lines = linesOf(prompt);
   const lengths = lines.map(line => Math.max(0.8, line.replace(/\P{L}/gu, '').length / CHARACTERS_PER_SECOND));

@@ -1,4 +1,4 @@
-// What the page does when somebody signs in or out.
+// What the page does when someone signs in or out.
 import { Failure } from '../../rules/failure.ts';
 import type { AccountFollower } from './account/sign-in.ts';
 import { forgetAssets, loadAssets } from './assets/store.ts';

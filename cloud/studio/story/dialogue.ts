@@ -16,7 +16,7 @@ const SOMEBODY = /^(?:有人|[来那]人|对方)/;
 
 const SPEECH_VERB = /(?:回答|问[我他她]|告诉[我他她]|[说问答喊叫嚷骂吼劝]道|[说问答喊嚷骂吼]|开口|(?<![知街味山通赤铁轨河])道)$/;
 const ADVERBS = /^(?:却|便|又|也|才|就|忙|连忙|赶忙|急忙|终于|忽然|突然|这才|随即|接着|继续|再次|只好|只是|只|还|都)+/;
-/** A story's words for how somebody speaks, with the screenplay's words for them. */
+/** A story's words for how someone speaks, with the screenplay's words for them. */
 const MANNERS: Record<string, string> = { 叹: '叹气', 大: '大喊', 怒: '愤怒', 惊: '吃惊' };
 
 /** A man or woman without a name. 一个男人 means a new person; 那个男人 and 男人 mean one of those who are already there. */
@@ -89,7 +89,7 @@ function createCast(text: string) {
   };
   const fits = (name: string, gender?: string) =>
     name !== NARRATOR && (!gender || !genders.get(name) || genders.get(name) === gender);
-  /** A person who hasn't appeared yet. The story may speak of somebody before it says the name. */
+  /** A person who hasn't appeared yet. The story may speak of someone before it says the name. */
   const newcomer = (gender?: string) => people.find(name => !recent.includes(name) && fits(name, gender));
   const latest = (gender: string) =>
     recent.find(name => genders.get(name) === gender) ?? recent.find(name => fits(name, gender)) ?? newcomer(gender);
@@ -200,7 +200,7 @@ export function readDialogue(text: string, paragraphs: readonly string[]): { peo
       const before = speeches.at(-1);
       if (opening && before) before.manner ||= mannerOf(opening, cast.people);
       const acted = cast.follow(passage);
-      // What somebody does while speaking doesn't announce another speech.
+      // What someone does while speaking doesn't announce another speech.
       if (acted && acted !== speaker && clauses.length) [actor, otherSpeaksNext] = [acted, OTHER_SPEAKS_NEXT.test(passage)];
       pieces.push(clauses.join('').replace(/^[说言](?:罢|完|着|毕)，?/, speaker ?? ''));
 

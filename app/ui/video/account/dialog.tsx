@@ -1,4 +1,4 @@
-// The sign-in dialog: signing in, registering, a forgotten password, and the account of somebody who is signed in. Every
+// The sign-in dialog: signing in, registering, a forgotten password, and the account of someone who is signed in. Every
 // control stays in it and is only hidden, so that what was typed survives a change of the view.
 import './account.css';
 import { render, type VNode } from 'preact';
@@ -78,7 +78,7 @@ function Account(): VNode {
   );
 }
 
-/** The inputs of each mode. `signed` is true while somebody is signed in. */
+/** The inputs of each mode. `signed` is true while someone is signed in. */
 function Fields({ mode, signed }: { mode: AuthMode; signed: boolean }): VNode {
   const changing = mode === 'reset' || mode === 'forgot';
   const byMail = !signed && (mode === 'register' || mode === 'forgot');

@@ -174,7 +174,7 @@ function lockOut(): void {
   setAuthGateLocked(true);
 }
 
-/** What the rest of the page does when somebody signs in or out. */
+/** What the rest of the page does when someone signs in or out. */
 export interface AccountFollower {
   /** Throws if the account's tasks can't be written to the disk. The user then stays signed in. */
   beforeSignOut(): Promise<void>;

@@ -27,7 +27,7 @@ export const asset = (id: string, more: Partial<PageAsset> = {}): PageAsset => (
   ...more,
 });
 
-/** Signs somebody in, opens project p1 and gives them an empty library. */
+/** Signs someone in, opens project p1 and gives them an empty library. */
 export function testLibrary(): TestLibrary {
   const library: TestLibrary = {
     stored: new Map(),
