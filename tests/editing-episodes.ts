@@ -26,12 +26,12 @@ export async function planEpisodes(app: App, page: Frame, clips: Omit<ClipOption
   return paths;
 }
 
-/** Runs the export, and `meanwhile` during it. Returns the badge and the message that are shown at the end. */
-export async function runExport(page: Frame, meanwhile?: () => Promise<unknown>): Promise<[badge: string, message: string]> {
+/** Runs the export and calls `duringExport` once it has started. Returns the badge and the message shown at the end. */
+export async function runExport(page: Frame, duringExport?: () => Promise<unknown>): Promise<[badge: string, message: string]> {
   const { click, shows, text } = editingSteps(page);
   await click('#autoEditRun');
   await shows('#autoEditRun', '取消导出');
-  await meanwhile?.();
+  await duringExport?.();
   await shows('#autoEditRun', '选择文件夹并导出', 240_000);
   return [await text('#autoEditStatus'), await text('#autoEditMessage')];
 }

@@ -1,4 +1,4 @@
-// Who calls the public interface, how often, and how much of a key's quota is left. The session's cookie is ignored here.
+// Checks the keys of the public API: whose key it is, how often it is used, and what is left of its quota. Cookies don't count.
 import { createHash } from 'node:crypto';
 import { money } from '../../app/rules/prices.ts';
 import { API_LIMITS, UPLOAD_ERRORS } from '../../app/rules/public-api.ts';

@@ -68,6 +68,6 @@ export interface LedgerEntry {
   /** Yuan paid. */
   cash?: number | null;
   note?: string;
-  /** Who made the entry. Absent if the service made it automatically. */
+  /** The user who made the entry. Undefined if the service made it. */
   actor?: string;
 }
