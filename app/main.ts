@@ -23,12 +23,12 @@ import { openProtection } from './shell/protection.ts';
 async function run(): Promise<void> {
   // A failed promise that nobody waits for must not end the program: other tasks, such as saving works, continue.
   process.on('unhandledRejection', error => console.error(error));
-  // Don't let a signal open the debugger's port, or the environment switch off the check of certificates.
+  // Without these two lines, a signal could open the debugger's port, and the environment could switch off the certificate check.
   if (process.platform !== 'win32') process.on('SIGUSR1', () => {});
   delete process.env['NODE_TLS_REJECT_UNAUTHORIZED'];
   // End if the test or script that started this program has died. The browser then ends too, because its pipe closes.
   process.once('disconnect', startOptions.debugging ? () => process.exit() : quitWithoutAsking);
-  // In a locale without UTF-8 the browser and the choosers would lose every file with a Chinese name.
+  // In a locale without UTF-8, the browser and the file dialogs would lose every file with a Chinese name.
   if (process.platform === 'linux' && !(await knowsUtf8())) process.env['LC_ALL'] = 'C.UTF-8';
   try {
     const origin = checkOrigin(startOptions.origin || readJson('config.json')['cloudOrigin']);

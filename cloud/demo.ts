@@ -21,7 +21,7 @@ export const demoRoutes = (cloud: Cloud): Route[] => [
     answer: call => ({ records: browserRecords(cloud, call.account.username) }),
   },
   {
-    // Outside the demonstration an operator has to allow this first.
+    // Gives the account a team. Outside the demonstration, an operator has to allow this first.
     method: 'POST',
     path: '/api/demo/team',
     access: 'account',

@@ -137,7 +137,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
   const logFile = o.folder ? openLogFile(o.folder) : undefined;
   const { log, begin, finish } = createLog(20_000, logFile?.add);
   let atWork: LogEntry | undefined;
-  /** Notes every balance movement during `work` in the request's log entry. Handlers make them before their first wait. */
+  /** Logs the balance changes that `work` makes before its first `await`. Handlers make none later. */
   const during = <T>(entry: LogEntry, work: () => T): T => {
     atWork = entry;
     try {

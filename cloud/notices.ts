@@ -16,7 +16,7 @@ export const noticeRoutes = (cloud: Cloud): Route[] => {
   const contacts = cloud.state.table<{ image: string }>('contacts');
   const announcement = () => announcements.get('current') ?? { enabled: false, title: '', content: '', updatedAt: '' };
   const contact = (name: string) => contacts.get(name)?.image;
-  /** Customer service can be reached from the start, but an operator can remove the code. */
+  /** Customer service has a QR code from the start, but an administrator can remove it. */
   const customerService = async () => ({
     serviceQr: contact('serviceQr') ?? (await QRCode.toDataURL('https://davedu.example/service')),
     groupQr: contact('groupQr') ?? '',
@@ -40,7 +40,7 @@ export const noticeRoutes = (cloud: Cloud): Route[] => {
         const { title, content, enabled } = call.body;
         if (text(title, 200).length > 120 || text(content, 6000).length > 5000)
           throw new Refusal(400, '公告内容过长', { code: 'invalid_input' });
-        // Pages tell notices apart by their time and don't show one again that was read, so every saved notice needs a new time.
+        // Pages recognise a notice that the user has read by its time, so every saved notice needs a new time.
         const last = Date.parse(announcement().updatedAt) || 0;
         const updatedAt = new Date(Math.max(cloud.clock.now(), last + 1)).toISOString();
         return {

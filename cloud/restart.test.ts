@@ -44,7 +44,7 @@ test('a killed cloud still has every task that it accepted, each paid for once',
   });
   await Promise.allSettled(submissions);
   expect(accepted.size).toBeGreaterThanOrEqual(20);
-  // The program was killed while it wrote this step, so the step's request was never answered.
+  // Add half a line, as if the program had been killed while it wrote the line.
   appendFileSync(join(folder, 'state.jsonl'), '[["tasks","task-half');
 
   const cloud = createCloud({ folder, pace: 'instant', smallMedia: true });

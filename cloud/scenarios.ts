@@ -8,7 +8,7 @@ import { IMAGE_SCENARIOS } from './image/scenarios.ts';
 import { RELEASE_SCENARIOS } from './releases/scenarios.ts';
 import { STUDIO_SCENARIOS } from './studio/scenarios.ts';
 
-/** Every misbehaviour that can be switched on, with what it does. The reply of `/api/demo/info` has these texts too. */
+/** Every fault that can be switched on in this simulated cloud, with what it does. `/api/demo/info` returns these texts too. */
 export const SCENARIO_NAMES = {
   ...TRANSPORT_SCENARIOS,
   ...ACCOUNT_SCENARIOS,

@@ -16,7 +16,7 @@ export interface Client {
   post(path: string, body?: unknown, headers?: Record<string, string>): Promise<Reply>;
 }
 
-/** Returns a client of a simulated cloud. It is signed in as `username`, or not at all without that name. */
+/** Returns a client of a simulated cloud, signed in if a `username` is given. */
 export async function client(cloud: Pick<SimulatedCloud, 'fetch' | 'hosts'>, username?: string): Promise<Client> {
   let cookie = '';
   const own: Client = {

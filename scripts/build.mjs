@@ -66,7 +66,7 @@ async function buildMain() {
     format: 'esm',
     packages: 'external',
     entryPoints: { main: join(root, 'app/main.ts') },
-    // Code that is imported later is also loaded later. So the browser starts before anything that it doesn't need.
+    // Code behind a dynamic import() is loaded only when it is needed, so it doesn't delay the browser's start.
     splitting: true,
     metafile: true,
   });

@@ -1,4 +1,4 @@
-// The published face network: where its file comes from, and how it becomes the data that the eye-mask worker carries.
+// Gets the published neural network that finds faces, and converts it to the data that is built into the eye-mask worker.
 import { createHash } from 'node:crypto';
 import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -57,7 +57,7 @@ function readVarint(bytes, cursor) {
   }
 }
 
-/** Gives a function from a field's number to its values: whole numbers, or bytes for everything else. */
+/** Returns a function that takes a field's number and returns its values: integers as numbers, everything else as bytes. */
 function fieldsOf(bytes) {
   const fields = [];
   for (const cursor = { at: 0 }; cursor.at < bytes.length; ) {

@@ -1,4 +1,4 @@
-// Journeys through the real program: without a name it lists them, `NAME …` runs some, `--all` runs all, `--times N` repeats.
+// Runs journeys (tests of the real program): `NAME …` some, `--all` all, `--times N` repeatedly. Without arguments, lists them.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildIfChanged } from './built.mjs';

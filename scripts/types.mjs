@@ -1,4 +1,4 @@
-// Checks the types of every part of the program with the settings of the place where it runs.
+// Checks the types of each part of the program with that part's own compiler settings.
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 

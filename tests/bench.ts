@@ -6,7 +6,7 @@ import { openLauncher, type Launcher } from './bench-windows.ts';
 
 export interface Line {
   name: string;
-  /** What is compared with the aim, usually the program's figure against the bare browser's. */
+  /** The measured figure, or the ratio of two. */
   value: number;
   /** "≤ 1.3" or "≥ 0.9". */
   aim: string;

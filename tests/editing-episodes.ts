@@ -1,4 +1,4 @@
-// Makes episodes for export in as few steps as possible: one clip each, named after its episode, and every analysis switched off.
+// Makes and exports test episodes in few steps: one clip each, named after its episode, and every analysis switched off.
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';

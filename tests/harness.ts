@@ -59,7 +59,7 @@ export interface App {
   open(route: RouteKey | string): Promise<Frame>;
   /** The frame of a page that is already there. */
   frame(route: RouteKey | string): Promise<Frame>;
-  /** Reloads the workspace from inside the page. The window refuses puppeteer's own reload, which it takes for closing. */
+  /** Reloads the workspace from inside the page. The program would treat puppeteer's own reload as closing the window. */
   reload(): Promise<void>;
   signIn(username: string): Promise<void>;
   signOut(): Promise<void>;
@@ -291,8 +291,8 @@ async function startWith(profile: string, options: AppOptions): Promise<App> {
     async signIn(username) {
       const { status, body } = await app.request('POST', '/auth/login', { username, password: SAMPLE_PASSWORD });
       if (status !== 200) throw new Error(`Signing in as ${username} failed: ${JSON.stringify(body)}`);
-      // The page reloads itself, because the program takes a reload from outside for closing the window. First it drops its
-      // address, as it does when a user signs out: the address may name a project of the previous account.
+      // The page reloads itself, because the program treats a reload from outside as closing the window. Reset the address first:
+      // it may name a project of the previous account.
       await app.page.evaluate(() => history.replaceState(null, '', '/'));
       await Promise.all([app.page.waitForNavigation(), app.page.evaluate(() => location.reload())]);
     },

@@ -1,4 +1,4 @@
-// Finds the journeys, runs them and tells what they did and saw.
+// Finds the journeys (tests that use the whole program as a user does), runs them, and reports what they did and saw.
 import { spawnSync } from 'node:child_process';
 import { readdirSync, writeFileSync } from 'node:fs';
 import { availableParallelism } from 'node:os';

@@ -2,7 +2,7 @@
 import 'fake-indexeddb/auto';
 import { afterAll } from 'vitest';
 
-// The drawing library runs effects a little after a frame, and must still find the document then.
+// Preact runs effects a little after a frame. Wait for them, because they still need the document.
 const later = setTimeout;
 afterAll(async () => {
   for (const ms of [50, 0]) await new Promise(done => later(done, ms));

@@ -1,4 +1,4 @@
-// Gives `vi.waitFor` 30 seconds. Its usual second is too short on a busy machine, and a wait still ends as soon as it can.
+// Gives `vi.waitFor` 30 seconds. Its default of 1 second is too short on a busy machine.
 import { vi } from 'vitest';
 
 const { waitFor } = vi;

@@ -93,7 +93,7 @@ export function homeFile(app: App, name: string, content: string | Uint8Array): 
   return file;
 }
 
-/** Opens the intake dialog, imports a file, and confirms the episodes that its headings make. */
+/** Imports a file, and confirms the episodes that its headings make. */
 export async function importEpisodes(page: Frame, file: string): Promise<void> {
   await press(page, '#studioScript');
   await chooseFile(page, '#novelFile', file);

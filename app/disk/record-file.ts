@@ -198,7 +198,7 @@ export async function writeBytes(file: string, content: Content, options: WriteO
   }
 }
 
-/** Encodes a record with two spaces and no final line break, because marker files are compared with exactly this text. */
+/** Never adds a final line break, because marker files are compared with exactly this text. */
 export const recordText = (value: unknown, indent: 0 | 2 = 2): string => JSON.stringify(value, null, indent);
 
 export const writeRecord = (file: string, value: unknown, options: WriteOptions & { indent?: 0 | 2 } = {}): Promise<void> =>

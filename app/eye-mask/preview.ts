@@ -1,4 +1,4 @@
-// Lets an operator try a mode on a picture of their own. The picture never leaves the machine.
+// Lets an operator try a masking mode on a picture of their own. The picture never leaves the machine.
 import { readBounded } from '../rules/bytes.ts';
 import { urlOf } from '../rules/cloud-paths.ts';
 import { MASK_MODES, MAX_BYTES, VERSION } from '../rules/eye-mask.ts';

@@ -1,5 +1,5 @@
-// Jianying drafts may name library videos by the file names that they had before they were numbered. The recovery copies
-// today's files back to those paths. It only ever creates files: nothing is deleted, renamed, overwritten or edited.
+// Jianying drafts may contain old paths of library videos, from before the files were numbered. The recovery copies the current
+// files to the old paths. It only ever creates files: nothing is deleted, renamed, overwritten or edited.
 import { randomUUID } from 'node:crypto';
 import { constants, copyFile, lstat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
@@ -38,7 +38,7 @@ interface RepairPlan {
   scannedFiles: number;
   referencedVideos: number;
   repairs: Repair[];
-  /** Recorded paths that hold the right bytes already. */
+  /** Old paths that already hold the right file. */
   existing: string[];
   unresolved: Refused[];
   warnings: string[];
@@ -49,7 +49,7 @@ async function holds(file: string, { size, sha256 }: Repair): Promise<boolean> {
   return entry.isFile() && entry.size === size && (await hashFile(file)).sha256 === sha256;
 }
 
-/** Finds the numbered file of this version in the folder of the recorded path. There must be exactly one. */
+/** Finds the numbered file of this version in the folder of the old path, `target`. There must be exactly one. */
 async function findRepair(
   library: Library,
   owner: string,

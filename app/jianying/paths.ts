@@ -36,7 +36,7 @@ export const rememberDraftRoot = (app: Folders, draftRoot: string): Promise<void
 export async function findDraftRoot(app: Folders, system: System = process): Promise<string | null> {
   const settings = await readFile(join(jianyingData(app, system), 'Config', 'globalSetting'), 'utf8').catch(() => '');
   const custom = /^currentCustomDraftPath=(.*)$/m.exec(settings)?.[1]?.trim();
-  // Try no other folder when Jianying's own one can't be reached: Jianying wouldn't show a draft there.
+  // If the folder from Jianying's settings can't be reached, try no other: Jianying wouldn't show a draft there.
   if (custom) return existingFolder(custom.replace(/^"|"$/g, '').replaceAll('\\\\', '\\'));
   const remembered = objectOf(await readIfIntact<unknown>(locationFile(app), null)).draftRoot;
   return (await existingFolder(remembered)) ?? existingFolder(defaultDraftRoot(app, system));

@@ -58,7 +58,7 @@ export interface PageAsset extends Omit<AssetVersion, 'relative' | 'skillPackage
   thumbnailUrl?: string;
 }
 
-/** Finished videos stay out of the library until the user keeps them. So do assets that the user took out of it. */
+/** False for a generated result that the user hasn't kept yet, and for an asset that the user took out of the library. */
 export const inLibrary = (asset: Pick<AssetVersion, 'inLibrary' | 'reviewState'>): boolean =>
   asset.inLibrary !== false && asset.reviewState !== 'pending';
 

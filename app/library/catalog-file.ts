@@ -57,7 +57,7 @@ function readOwnForm(bytes: Buffer): JsonObject | null {
     }
     at = end + 2;
     if (!last) continue;
-    // What surrounds the assets must be a complete record with an empty list of assets. Otherwise some part was missed.
+    // Without the assets read above, the file must be a complete record with no assets left. Otherwise some part was missed.
     const rest = objectOf(JSON.parse(`${bytes.toString('utf8', 0, start - 2)}{${bytes.toString('utf8', end + 1)}`));
     const whole = bytes.toString('latin1', end, end + CLOSING.length) === CLOSING;
     return whole && isObject(rest['assets']) && !Object.keys(rest['assets']).length ? { ...rest, assets } : null;

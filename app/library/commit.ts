@@ -28,7 +28,7 @@ interface StagedFile {
   mimeType: string;
   ext: string;
   contentHash: string;
-  /** Only for a generated video: its task. A video that was ordered before its project was removed is still saved there. */
+  /** The task of a generated video. Such a video is saved even if its project was removed after the order. */
   sourceTaskId?: string;
 }
 

@@ -207,7 +207,7 @@ const works: Record<string, (library: MediaLibrary) => Promise<unknown>> = {
   'a picture is uploaded': library =>
     library.saveAsset(OWNER, { ...upload, id: 'dog', dataUrl: picture(2).dataUrl }, null, request()),
   'a video is saved': library => library.saveResult(OWNER, result(2), request()),
-  'an ordered video lands by itself': orderVideo,
+  'an ordered video is saved automatically': orderVideo,
   'an asset is renamed': library => library.renameAsset(OWNER, 'cat', '小猫'),
   'a video gets its number': library => library.renameAsset(OWNER, 'auto-1', '7', { taskNumberFilename: true }),
   'an asset is trashed': library => library.trashAssets(OWNER, ['cat']),

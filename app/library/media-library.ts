@@ -21,7 +21,7 @@ import { AssetThumbnails } from './thumbnails.ts';
 import { type TransferBudgets, transferPolicy } from './transfers/policy.ts';
 import { SentLists } from './list-changes.ts';
 
-/** What the library needs to know of a project; the local projects keep more. */
+/** What the library needs to know of a project. */
 export interface KnownProject {
   id: string;
   name: string;

@@ -23,9 +23,7 @@ export async function sweepPartialFiles(folder: string): Promise<void> {
   }
 }
 
-/**
- * Gives `use` a new path in the folder, and removes that file at the end. By then `use` has given a finished file its final name.
- */
+/** Gives `use` a new path in the folder, and removes the file there at the end. To keep a finished file, `use` renames it. */
 export async function withPartialFile<T>(folder: string, use: (path: string) => Promise<T>): Promise<T> {
   const path = join(folder, `.保存中-${randomUUID()}.part`);
   inUse.add(path);

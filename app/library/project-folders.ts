@@ -24,9 +24,7 @@ export interface FolderOptions {
 
 export const projectKey = (projectId: string): string => projectId || 'unassigned';
 
-/**
- * A cut name never ends with half a character or a dot. This rule may change: an existing project folder isn't found by its name.
- */
+/** This rule may change: an existing project folder isn't found by its name. */
 const FOLDER_NAME: NameRule = { bad: '_', cut: 60, empty: '未命名', device: '_' };
 const MAX_NAMES = 10_000;
 
@@ -80,7 +78,7 @@ export async function ensureProjectFolders(
       library.assertOwner(owner);
       await (options.writeMarker ?? atomicJson)(join(root, MARKER_NAME), { ...project, owner });
     } catch (error) {
-      // Remove only what is still empty: a file in it may be the user's.
+      // `rmdir` removes only empty folders. A file in one of them may be the user's.
       for (const path of made.reverse()) await rmdir(path).catch(() => {});
       throw error;
     }

@@ -23,7 +23,7 @@ export function once<T>(seen: SeenFolders | undefined, question: string, ask: ()
   return answer;
 }
 
-/** Whether the folder is there. It fails when its disk doesn't answer in time. */
+/** Fails if the folder's disk doesn't answer in time. */
 export const folderExists = (folder: string, seen?: SeenFolders): Promise<boolean> =>
   once(seen, `reach ${folder}`, () => reach(folder, seen && LIST_WAITS_MS));
 
@@ -44,12 +44,12 @@ async function foldersIn(parent: string): Promise<Marked[]> {
 }
 
 /**
- * Finds the project's folder: the recorded one or, if the project's marker file isn't in it, the folder beside it that has the
- * marker. If several folders beside it have the marker, nobody can tell the original from its copies, and the recorded folder is
- * used. `last` is where the project was found before: looking there first saves a search until the new name is recorded.
+ * Finds a project's folder by its marker file. Looks at the recorded folder first, then at `last` (where the project was found
+ * before), then at all folders beside the recorded one. If none of these has the marker, or several copies have it, the recorded
+ * folder is used.
  *
- * Fails with ENOENT if the folder is gone and another project's folder has its name: both may have a video of the same number,
- * and deleting one would delete the other project's video.
+ * If that folder has another project's marker by now, this fails with ENOENT. Otherwise, deleting a video could delete the other
+ * project's video of the same number.
  */
 export async function findProjectFolder(
   owner: string,

@@ -31,7 +31,7 @@ const collections = words(
   `assets refs references referenceIds assetIds images saved chosen choices shotChoices characterLooks looks areas effects
   source relay bindings selectedAssets selectedAssetIds`,
 );
-/** Maps from a shot to its asset, so their keys can be any id. */
+/** Fields that map shots to assets. Every text in them is an asset's id, whatever its key is. */
 const choiceMaps = words('choices shotChoices');
 const texts = words('text prompt description script sourceText systemPrompt instructions assetNames');
 const addresses = words('dataUrl url contentUrl mediaUrl imageUrl videoUrl localVideoUrl');
@@ -98,7 +98,7 @@ export function projectReferences(
 ): Map<string, ProjectUse[]> {
   const uses = new Map(ids.map(id => [id, new Map<string, ProjectUse>()]));
 
-  // The assets that an id in a draft also refers to: those saved from this picture or task, and the one that it is an alias of.
+  // Other ids that a draft may contain for an asset: its source picture, its task or an alias. Each maps to the assets' own ids.
   const leads = new Map<string, Set<string>>();
   for (const id of uses.keys()) {
     const asset = own(assets, id);

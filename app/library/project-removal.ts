@@ -46,7 +46,7 @@ export async function removeProject(
     library.assertOwner(owner);
     return atomicJson(path, value);
   };
-  /** Marks the id as removed. This comes first: if a later step fails, the id is refused, and another removal finishes it. */
+  /** Marks the id as removed. This comes first: if a later step fails, removing the project again does the rest. */
   const tombstone = () => {
     delete data.projects[id];
     data.removed = withId(data.removed, id);

@@ -68,7 +68,7 @@ test('a project’s folder is found after the user renames it, unless there is a
   const folderNow = async () => (await call('GET', 'workflow/p1/config')).project.localFolder;
   await create({ id: 'p2', name: '别的' });
   await rename(project.localFolder, inAccount('第一季'));
-  // Looking for one of its files finds the folder, and opening the project records the new name.
+  // Looking for one of the project's files finds the folder, and opening the project records the new name.
   const videos = await library.resolveProject(owner, (await library.snapshot(owner)).projects['p1']!, '视频');
   expect(videos).toBe(join(inAccount('第一季'), '视频'));
   expect((await call('GET', 'projects?storage=local')).projects[0].localFolder).toBe(inAccount('第一季'));
@@ -103,7 +103,7 @@ test('a project keeps its own folder when another project’s folder gets the ol
   await rename(inAccount('甲'), inAccount('乙'));
   expect(await folders()).toEqual(['丙', '乙']);
 
-  // Its own folder is deleted, so it gets a new one.
+  // The folder of p1 is deleted, so p1 gets a new one.
   await rm(inAccount('丙'), { recursive: true });
   await rename(inAccount('乙'), inAccount('丙'));
   for (const _opening of [1, 2]) expect(await folders()).toEqual(['甲', '丙']);

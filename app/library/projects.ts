@@ -1,6 +1,6 @@
 /**
- * The account's projects and their documents, on the paths where the cloud used to answer. Projects that only the cloud has are
- * listed too, and copied to this computer when they are first used. The projects in the cloud don't change.
+ * Answers the pages' requests for the account's projects and their documents from this computer. Projects that only the cloud has
+ * are added to the list, and their documents are copied when they are first used. The projects in the cloud don't change.
  */
 import { randomUUID } from 'node:crypto';
 import { isAbsolute } from 'node:path';

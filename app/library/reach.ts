@@ -1,4 +1,4 @@
-/** Asks whether a folder's disk answers before anything else is read from it: an office share may be away, or take minutes. */
+// Checks whether a folder's disk answers before other code reads from it. A network share may be disconnected, or take minutes.
 import { stat } from 'node:fs/promises';
 import { Worker } from 'node:worker_threads';
 import { deadline } from '../rules/deadline.ts';

@@ -1,6 +1,6 @@
 /**
- * Finds the folder of the library. That happens before the browser starts, because its first page wouldn't wait for the user's
- * answer. The start waits for this module, so it imports little other code.
+ * Finds the folder of the library, and asks the user if it is missing. That happens before the browser starts, because its first
+ * page wouldn't wait for the answer. The start waits for this module, so it imports little other code.
  */
 import { mkdir, readdir } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
@@ -34,7 +34,7 @@ interface Settings {
 
 const TITLE = '找不到素材库';
 
-/** The library's disk is away, or someone has moved the library. */
+/** The library's disk isn't connected, or someone has moved the library. */
 class MissingLibrary extends Failure {
   constructor(
     readonly root: string,

@@ -1,7 +1,7 @@
 /**
  * Stores the files of Skills. A Skill keeps all its versions, and these share nearly every file. So each file is stored once in
- * the account's folder, with its hash as its name, and the catalog refers to it by that. A file is written before the catalog
- * refers to it, and removed only when the catalog on the disk no longer does. Pages and the cloud get the whole package.
+ * the account's folder, with its hash as its name, and the catalog contains only the hash. A file is written before the catalog
+ * refers to it, and removed only when the catalog on the disk no longer refers to it. Pages and the cloud get the whole package.
  */
 import { createHash } from 'node:crypto';
 import { readdir, readFile, rm } from 'node:fs/promises';

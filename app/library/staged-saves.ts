@@ -84,7 +84,7 @@ async function findProject(library: MediaLibrary, owner: string, id: string, sig
   return { id, name: stringOf(found['name']) };
 }
 
-// Assets of the pages
+// Assets that a page saves
 
 async function transferAsset(
   library: MediaLibrary,

@@ -298,7 +298,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
       });
       if (!entry) return;
       assertNoLink(entry);
-      // For a path below a file, Windows only says that it is missing.
+      // Check this here, because Windows reports a path below a file only as missing.
       if (step !== file && !entry.isDirectory()) throw new Failure(`${step} 不是文件夹`, { code: 'ENOTDIR' });
     }
   }

@@ -31,7 +31,7 @@ const REFERENCE_TYPES: ReadonlySet<unknown> = new Set([
 interface SubmissionOptions {
   library: MediaLibrary;
   getProject(owner: string, id: string): Promise<LocalProject | undefined>;
-  /** Binds a video submission to its project. Ignores other requests. */
+  /** Records the project of a video submission. Ignores other requests. */
   results: { bindSubmission(request: Request, body: unknown): Promise<unknown> };
   /** Sends a request straight to the cloud, past everything that answers on this computer. */
   networkFetch: Fetch;

@@ -94,7 +94,7 @@ test.each([
   ['png', () => interlaced(2000, 10_000), () => interlaced(10_001, 10_000)],
   ['gif', () => encoded('gif', 2000), () => enlarged('gif', 10_001, 10_000)],
   ['avif', () => encoded('avif', 2000), () => enlarged('avif', 4001, 10_000)],
-])('a %s picture that is decoded as a whole is read alone, and gets no preview if it is huge', async (type, large, huge) => {
+])('%s pictures that are decoded as a whole are read one at a time; a huge one gets no preview', async (type, large, huge) => {
   const thumbnails = new AssetThumbnails();
   const preview = async (name: string, content: Buffer) => {
     const file = join(folder, `${name}.${type}`);

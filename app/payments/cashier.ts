@@ -1,4 +1,4 @@
-/** Shows the payment gateway's cashier in a separate window. There is at most one, and it opens only cashier addresses. */
+/** Shows the payment gateway's pages (the "cashier") in a separate window. There is at most one such window. */
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Fetch } from '../road/fetch.ts';
@@ -17,7 +17,7 @@ interface CheckoutOptions {
   getWindow(): Pick<DesktopWindow, 'url' | 'bringForward'> | null;
   /** Network access without the user's session. */
   network: Fetch;
-  /** The active page root. */
+  /** The folder of the pages in use. */
   assetRoot(): string;
   /** The file of the script that restyles the gateway's page. */
   script: string;

@@ -12,7 +12,7 @@ export interface AccountOwner {
   getOwner(): string;
   /** Grows at every change of owner and at the start of every request that may change the account. */
   getRevision(): number;
-  /** True if the last change of account didn't tell who is signed in. A session check that tells it makes this false again. */
+  /** True after a change of account with an unclear result, until a session check gives a clear answer. */
   isUnsettled(): boolean;
   fetch(request: Request, next: Fetch): Promise<Response>;
 }

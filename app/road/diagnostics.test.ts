@@ -54,7 +54,7 @@ describe('the failure log', () => {
     );
   });
 
-  it('marks a lost request with the number of its entry', async () => {
+  it('gives the error of a lost request the id of its log entry', async () => {
     const cause = Object.assign(new Error('socket of anna@10.0.0.1'), { code: 'ECONNRESET' });
     const diagnostics = setUp(async () => Promise.reject(cause));
     const error = await diagnostics.fetch(new Request(`${ORIGIN}/auth/me`)).catch((error: unknown) => error);

@@ -29,11 +29,11 @@ interface LibraryOnRoad {
 interface NetworkFetchOptions {
   origin: string;
   demo?: boolean;
-  /** The next layer: signed video delivery, followed by diagnostics and the network. */
+  /** The next layer: reads finished videos directly from their storage if it can, and sends everything else to the cloud. */
   upstreamNetworkFetch: Fetch;
 }
 
-/** Sends requests to the cloud: those of the main process directly, those of pages after the layers below. */
+/** Sends requests to the cloud, with this computer's identifier. Requests of pages pass the layers below first. */
 export function createNetworkFetch({ origin, demo, upstreamNetworkFetch }: NetworkFetchOptions): Fetch {
   return demo ? upstreamNetworkFetch : async request => upstreamNetworkFetch(await identifyRequest(request, origin));
 }

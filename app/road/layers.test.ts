@@ -54,7 +54,7 @@ describe('repeated reads', () => {
   });
 });
 
-describe('lanes', () => {
+describe('transfer limits', () => {
   it('let polls and probes pass while whole videos stream', async () => {
     const bodies = Array.from({ length: 4 }, slowBody);
     let started = 0;

@@ -1,6 +1,6 @@
 /**
- * Rules for reads of the cloud: no old answers from caches, more tries for videos that failed before any reply, and separate
- * lanes with time limits, so that long transfers can't hold up a status poll or a sign-in.
+ * Rules for reading from the cloud. Caches aren't used. A video read that fails before any reply is tried again. Background reads
+ * wait in separate queues and have time limits, so that long transfers can't delay a status poll or a sign-in.
  */
 import { type TransferBudgets, transferPolicy, MIN_PROGRESS_BYTES } from '../library/transfers/policy.ts';
 import { HEADER_NAMES, inClass, isCloudRoute, urlOf } from '../rules/cloud-paths.ts';

@@ -1,4 +1,4 @@
-/** Explains a transport error to the user, and carries the number under which support finds it in the log. */
+/** Explains a network error to the user. */
 export type NetworkCategory =
   'dns' | 'proxy' | 'tls' | 'protocol' | 'timeout' | 'suspended' | 'offline' | 'connection' | 'cancelled' | 'unknown';
 
@@ -8,7 +8,7 @@ export interface NetworkFailure {
   reason: string;
 }
 
-/** Attached to the error of a failed cloud request, for the message to the user. */
+/** Attached to the error of a failed cloud request, for the message to the user. Support finds the log entry by `id`. */
 export interface ConnectionDiagnostic extends NetworkFailure {
   id: string;
 }

@@ -1,4 +1,4 @@
-/** The last layer: the real network, or a simulated cloud in this process. */
+/** Sends requests over the real network, or to a simulated cloud in this process. */
 import { lookup } from 'node:dns/promises';
 import type { Agent, Dispatcher } from 'undici';
 import type { ConnectionChoice } from './connection-mode.ts';
@@ -10,7 +10,7 @@ export interface Network {
   /** One request, one reply: no cookies and no redirects. */
   exchange: Fetch;
   setProxy(mode: ConnectionChoice): void;
-  /** "DIRECT", or a rule that names PROXY, HTTPS or SOCKS. */
+  /** "DIRECT", or the kind and address of a proxy: "PROXY host:port", "HTTPS host:port" or "SOCKS host:port". */
   resolveProxy(url: string): Promise<string>;
   resolveHost(host: string): Promise<unknown>;
   /** Drops every connection, those in use too. */

@@ -1,8 +1,8 @@
 /**
  * Finds out which proxy the system wants for an address. The answer is a rule text: "DIRECT", "PROXY host:port",
  * "SOCKS host:port", or "HTTPS host:port" for a proxy that is itself reached over TLS.
- * The settings come from the system's own tools. They are read for the first request, then at most every half minute, in the
- * background.
+ * The settings come from environment variables or from the system's own tools. They are read for the first request, then at most
+ * every half minute, in the background.
  */
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';

@@ -17,7 +17,7 @@ export const SOURCE_HOSTS = {
   resultRelay: ['results.davedu.example'],
 } as const satisfies Record<string, readonly string[]>;
 
-/** The only other host to which a kvzm entry may redirect. */
+/** The only other host to which the hosts in `kvzmEntries` may redirect. */
 export const KVZM_BUCKET = { origin: 'https://kvzm-store.davedu.example', name: 'kvzm' } as const;
 
 type Provider = keyof typeof SOURCE_HOSTS;
@@ -112,7 +112,7 @@ const SIGNED_KEYS: Record<string, RegExp> = {
   'X-Amz-SignedHeaders': /^host$/,
 };
 
-/** Only one redirect may change the host: from a kvzm entry into its store, with a complete signature. */
+/** Only one redirect may change the host: from a host in `kvzmEntries` to `KVZM_BUCKET`, with a complete signature. */
 export function allowedRedirect(from: URL, to: URL): boolean {
   if (to.origin === from.origin) return allowedSource(to.href);
   const query = to.searchParams;

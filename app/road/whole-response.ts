@@ -1,7 +1,6 @@
 /**
- * Most replies are small and complete when their headers arrive. A standard `Response` still makes a stream of the body, and that
- * costs more than all layers together. This class keeps the bytes and makes a stream only when a caller needs one. Callers use it
- * like any other `Response`.
+ * A standard `Response` makes a stream of every body, which is slow. Most replies are small and arrive complete, so this class
+ * keeps their bytes and makes a stream only when a caller needs one. Callers use it like any other `Response`.
  */
 import { readBounded } from '../rules/bytes.ts';
 
@@ -91,7 +90,7 @@ export async function replyJson(reply: Response): Promise<unknown> {
   }
 }
 
-/** Reads the JSON from a copy, which is made before the first wait. The reply's own body stays unread. */
+/** Reads the JSON from a copy of the reply, so that the caller can still read the reply itself. */
 export const peekJson = async (reply: Response): Promise<unknown> =>
   reply.bodyUsed ? undefined : replyJson(WholeResponse.contentOf(reply) ? reply : reply.clone());
 

@@ -148,7 +148,7 @@ describe('the wire', () => {
     await stubborn.body?.cancel();
   });
 
-  it('sends small bodies with their length and large ones as they come', async () => {
+  it('sends small bodies with their length, and large ones in parts without it', async () => {
     const address = await serve(async (request, reply) => {
       let size = 0;
       for await (const part of request) size += (part as Buffer).length;

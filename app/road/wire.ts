@@ -29,7 +29,7 @@ const wantsPlain = ({ headers }: Request) => headers.get('accept-encoding') === 
 function requestHeaders(request: Request): string[] {
   const list: string[] = [];
   for (const [name, value] of request.headers) if (!OWN_HEADERS.has(name)) list.push(name, value);
-  // A range counts bytes of the file, so the file must come as it is.
+  // A range counts bytes of the file, so the file must come uncompressed.
   list.push('accept-encoding', request.headers.has('range') || wantsPlain(request) ? 'identity' : 'gzip, deflate, br');
   return list;
 }

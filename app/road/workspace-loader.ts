@@ -1,4 +1,4 @@
-/** The one way in which the main window loads a top-level document. */
+/** Loads the main window's top-level documents. If that fails, the user is asked whether to try again. */
 import { messageOf } from '../rules/failure.ts';
 import type { DesktopWindow, MessageBox } from '../shell/types.ts';
 

@@ -3,7 +3,7 @@
 export type Flavour = 'release' | 'development' | 'demo';
 
 interface FlavourNames {
-  /** Plain ASCII: the browser's user agent carries it, followed by a slash and the version. */
+  /** Plain ASCII, because it is part of the browser's user agent. */
   readonly application: string;
   readonly applicationId: string;
   /** Path of the media library below the user's desktop folder. */

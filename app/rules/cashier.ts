@@ -1,4 +1,4 @@
-/** The payment gateway's hosted cashier. Pages and main process accept the same addresses, and only these. */
+/** The payment service's own pay page, called cashier here. Pages and main process accept the same addresses, and only these. */
 export const CASHIER_ORIGIN = 'https://pay.davedu.example';
 
 const CASHIER_PATH = /^\/(?:xpay\/epay\/submit\.php|pay\/[A-Za-z0-9/_-]+)$/;

@@ -1,4 +1,4 @@
-// What the reasoning model receives for one turn of a chat, and which further fields its reply may carry.
+// Builds the request to the reasoning model for one turn of a chat, and checks the optional fields of the reply.
 import { Failure } from './failure.ts';
 import { isObject, type JsonObject, objectOf } from './records.ts';
 import { cut, isFilled, isText } from './text.ts';

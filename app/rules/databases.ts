@@ -1,4 +1,4 @@
-/** The object databases of the pages' origin: names, versions, stores, and the keys of their records. */
+/** The IndexedDB databases of the pages: names, versions, stores, and the keys of their records. */
 
 interface StoreSchema {
   /** If absent, each write gives the key. */

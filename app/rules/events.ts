@@ -1,4 +1,4 @@
-/** Events by which pages and frames tell each other what happened, with what each one carries. */
+/** Events by which pages and frames tell each other what happened, and the data of each. They are grouped by where they occur. */
 import type { DownloadNotice } from './manual-downloads.ts';
 
 export interface EventDetails {
@@ -28,8 +28,9 @@ export interface EventDetails {
   'editing:route': { route: string };
   'editing:state': undefined;
   'editing:local-files': undefined;
-  // Documentation page; desktop window
+  // Documentation page
   'api-docs-ready': undefined;
+  // Desktop window
   'desktop:open-local-files': undefined;
   // Web edition
   'web-video:workspace-state': unknown;

@@ -27,7 +27,7 @@ export const pageFiles = {
   /** Added to the host page by `client-updates.js`. */
   updateAdditions: { gate: 'desktop-ui-updates.js', style: 'client-updates.css' },
   demoAdditions: { script: 'demo-experience.js', style: 'demo-experience.css' },
-  /** Modules for the main process: it runs the first in the window and imports the second itself. */
+  /** Modules for the main process: it runs `referenceReader` in the window, and imports `releaseCore` itself. */
   referenceReader: 'local-project-reference-reader.js',
   releaseCore: 'client-release-core.js',
   mediaWorker: 'media-compat-worker.js',

@@ -1,5 +1,5 @@
-// Finds the pictures that a prompt names. It can't understand the text, such as "without Anna". So a name without "@" gives only
-// a candidate that the user must confirm.
+// Finds the pictures that a prompt names. The search doesn't understand the text: it finds Anna's picture in "without Anna", too.
+// So a name without "@" is only a suggestion that the user must confirm.
 import { delimiterClass, isDelimiter, nameKey } from './references.ts';
 
 /** A reference by its number, such as "图2", instead of by a name. */

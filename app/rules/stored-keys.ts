@@ -21,7 +21,7 @@ export function productionScope(project: string, episode = ''): string {
   return episode ? `${project}--episode-${episode}` : project;
 }
 
-/** Keys of the persistent store. */
+/** Keys of `localStorage`. */
 export const storedKeys = {
   // The same for every account
   clientId: 'rozudovuClientId',
@@ -109,7 +109,7 @@ export const storedKeys = {
   userApiKeys: (origin: string, owner: string) => `rozudovu-user-api-keys-v1:${list(origin, owner)}`,
 } as const;
 
-/** Keys of the store that is deleted when its window closes. */
+/** Keys of `sessionStorage`, which is deleted when its window closes. */
 export const sessionKeys = {
   activeChat: (owner: string, scope: string) => `davedu-chat-active:${owner}:${scope}`,
   studioView: (owner: string, project: string) => `davedu-studio-view:${list(owner, project)}`,

@@ -2,7 +2,7 @@ import { isObject, objectOf, stringOf } from './records.ts';
 import { statusWord } from './task-status.ts';
 import { waitMs } from './waits.ts';
 
-/** Reads the cloud's answers about a task. Names may be `task_id` or `taskId`, at the top or inside `data`. */
+/** Reads the cloud's answers about a task. A field may be named `task_id` or `taskId`, and be at the top or inside `data`. */
 
 /** Returns the first of these fields that isn't empty, first at the top and then inside `data`. */
 export function fieldOf(value: unknown, ...names: string[]): unknown {

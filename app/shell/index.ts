@@ -19,7 +19,7 @@ export interface Shell {
   opened: Promise<void>;
 }
 
-/** Prepares the window of a browser that has been launched, and the session that answers its requests. */
+/** Opens the program's window, and creates the session that answers the window's requests. */
 export async function openShell(launch: Launch, { title, settings, mayUnload }: ShellOptions): Promise<Shell> {
   const { app, origin, profile } = launch;
   const resources = app.folder('resources');

@@ -7,7 +7,7 @@ import { lockInstance } from './instance.ts';
 
 const folders = () => ({ userData: mkdtempSync(join(tmpdir(), 'instance-')), temp: tmpdir() });
 
-it('gives way to an instance that stays, and waits for one that leaves', async () => {
+it('returns null while another instance keeps running, and waits for one that is ending', async () => {
   const places = folders();
   let stays = true;
   let calls = 0;
@@ -35,7 +35,7 @@ it.runIf(process.platform === 'linux')('keeps the socket of a deep folder out of
   first?.release();
 });
 
-// A named pipe ends with its process.
+// Windows has a named pipe instead, which disappears with its process.
 it.skipIf(process.platform === 'win32')('replaces the socket that a killed instance left behind', async () => {
   const places = folders();
   const file = join(places.userData, 'instance.sock');

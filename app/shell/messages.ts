@@ -3,9 +3,9 @@
 export type KeyAction = 'home' | 'refresh' | 'full-screen' | 'zoom-reset' | 'zoom-in' | 'zoom-out' | 'menu' | 'quit';
 
 export type FromPage =
-  /** The bridges of a new document can take pushes. */
+  /** The scripts in a new document can now receive `push` messages. */
   | { type: 'ready' }
-  /** A bridge asks and waits. */
+  /** A call that waits for an `answer` with the same `id`. */
   | { type: 'call'; id: number; channel: string; args: unknown[] }
   /** A message without an answer. */
   | { type: 'send'; channel: string; value?: unknown }
@@ -27,7 +27,7 @@ export type FromPage =
 export type ToPage =
   { type: 'answer'; id: number; value?: unknown; error?: string } | { type: 'push'; channel: string; value?: unknown };
 
-/** The application menu as the page draws it. A choice comes back as the entry's place: its number in each level. */
+/** The application menu as the page draws it. The page reports a choice as a list of indexes, one for each menu level. */
 export interface MenuEntry {
   type: 'normal' | 'separator' | 'radio';
   label: string;
@@ -61,7 +61,7 @@ export const PRIVATE_PATHS = {
   icon: '/desktop/icon.png',
   /** Receives a file that a page made, and saves it. */
   download: '/desktop/download',
-  /** Receives the bytes of a bridge call, which are too large for a message. */
+  /** Receives bytes that belong to a `call` but are too large for a message. */
   bytes: '/desktop/bytes',
 } as const;
 

@@ -1,7 +1,7 @@
 /**
  * A second window, for pages that aren't ours. It is a private window of the same browser: its storage is separate and only in
  * memory, and the permissions that the profile refuses are refused here, too. It has a credential of its own for the proxy, so
- * its requests never get the session or the bridges.
+ * its requests are never sent with the user's session. Its pages can't call the main process.
  */
 import type { Protocol } from 'devtools-protocol/types/protocol.js';
 import type { Fetch } from '../road/fetch.ts';

@@ -5,7 +5,7 @@ import { beforeAll, expect, it, vi } from 'vitest';
 import { openProtection } from './protection.ts';
 
 const system = vi.hoisted(() => ({ works: false, forbidden: false }));
-/** Simulates `secret-tool`: it lists a locked entry without its secret, and finds no entry if the user closes its question. */
+/** Simulates `secret-tool`. It lists a locked entry without its secret, and reads nothing if the password prompt is closed. */
 const ring = vi.hoisted(() => ({ entry: '', locked: false }));
 vi.mock('./programs.ts', () => ({
   onPath: () => true,
@@ -84,7 +84,7 @@ it('on Windows, reads the texts again after a start in which the system refused 
   platform.mockRestore();
 });
 
-it("on Linux, keeps the texts when the user closes the key ring's question", async () => {
+it("on Linux, keeps the texts when the user closes the key ring's password prompt", async () => {
   const own = mkdtempSync(join(tmpdir(), 'protection-'));
   const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('linux');
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/bus');

@@ -70,7 +70,7 @@ function keyStore(name: string, folder: string): KeyStore | null {
     read: async () => {
       const { code, output } = await runProgram('secret-tool', ['lookup', ...attributes]);
       if (code === 0) return keyOf(output);
-      // If the user closes the password question, the key seems to be missing. The list shows locked entries too, and never asks.
+      // If the user closes the password prompt, the key seems to be missing. `search` lists locked entries too, and never asks.
       const listed = await runProgram('secret-tool', ['search', '--all', ...attributes]);
       if (listed.code !== 0 || listed.output) throw new Error('The key ring is locked');
       return null;

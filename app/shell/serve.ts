@@ -6,7 +6,7 @@ import { WholeResponse } from '../road/whole-response.ts';
 /** Bodies up to this size are read as a whole, because a stream would cost more. */
 const SMALL_BODY = 65_536;
 
-/** Pieces are joined up to this size while earlier ones are being sent: each write to the browser costs the same. */
+/** While one piece is being sent, later ones are collected up to this size: a few large writes cost less than many small ones. */
 const SEND_BUFFER_BYTES = 512 * 1024;
 
 /** Values of `Sec-Fetch-Dest` for which the browser shows the reply as a document. */
@@ -30,7 +30,7 @@ const OMITTED_HEADERS = new Set([
 function upload(stream: ServerHttp2Stream, signal: AbortSignal): ReadableStream<Uint8Array> {
   const parts = stream.iterator({ destroyOnReturn: false });
   let whole = false;
-  // The page reads the reply only when its whole body has been sent. If nobody reads the rest, it would wait forever.
+  // The page reads the reply only after it has sent its whole body. If nobody reads the rest, the page would wait forever.
   stream.once('finish', () => whole || stream.close());
   return new ReadableStream<Uint8Array>(
     {
@@ -104,7 +104,7 @@ export const serve =
       if (!content && reply.body) await send(reply.body, stream, abort.signal);
       stream.end(content);
     } catch {
-      // Ending the stream in order would make half a body look complete.
+      // Ending the stream normally would make half a body look complete.
       stream.destroy(new Error('reply broke off'));
     }
   };

@@ -11,7 +11,7 @@ export type Unsubscribe = () => void;
 
 export type Folder = 'userData' | 'appData' | 'home' | 'desktop' | 'documents' | 'downloads' | 'temp' | 'resources';
 
-/** Why a process of the browser ended, in the words of the runtime health log. */
+/** How a process of the browser ended. `reason` is a word such as `crashed`. */
 export interface ProcessGone {
   reason: string;
   exitCode: number;
@@ -26,7 +26,7 @@ export interface DesktopApp {
   folder(name: Folder): string;
   /** Ends the program. Resolves when all work of `holdQuit` has ended; the process ends soon after. */
   quit(): Promise<void>;
-  /** `work` runs once when the program is asked to end, and the end waits for it; a failure doesn't keep the program alive. */
+  /** Runs `work` once before the program ends, and waits for it. If the work fails, the program ends all the same. */
   holdQuit(work: () => Promise<void>): void;
   /** Starts the program again after this process has ended; the returned function cancels that. */
   relaunch(): () => void;
@@ -40,7 +40,7 @@ export interface WindowEvents {
   closed: [];
   /** Another top-level document has replaced the last one. */
   navigated: [];
-  /** A load of the top-level document has ended well, or failed. */
+  /** How a load of the top-level document has ended: `loaded` or `load-failed`. */
   loaded: [];
   'load-failed': [];
   /** The page's process ended. */
@@ -65,7 +65,7 @@ export interface DesktopWindow {
    * `window.run('name => globalThis[name]?.()', 'siteAlert')`
    */
   run(source: string, ...args: unknown[]): Promise<unknown>;
-  /** A message to the page's bridges on a push channel. */
+  /** Sends a message to the page. */
   push(channel: DesktopChannel, value?: unknown): void;
   /** Restores, shows and focuses. */
   bringForward(): void;

@@ -3,11 +3,9 @@ import type { Page } from './page.ts';
 import type { ProcessGone } from './types.ts';
 
 const PING_EVERY_MS = 3000;
-/**
- * Numbers of unanswered pings. After the first number, the page counts as unresponsive. After the second, it can't just be busy:
- * `stuck` is called then, and again after every further `STUCK_REPEAT_PINGS` pings.
- */
+/** Unanswered pings after which the page counts as unresponsive. */
 const HUNG_AFTER_PINGS = 2;
+/** Unanswered pings before the first call of `stuck`, and between later calls. */
 const STUCK_AFTER_PINGS = 20;
 const STUCK_REPEAT_PINGS = 40;
 const FORGET_CONSOLE_MS = 60_000;

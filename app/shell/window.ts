@@ -420,7 +420,7 @@ export class MainWindow implements DesktopWindow {
       const expression = `fetch('${PRIVATE_PATHS.install}', { signal: AbortSignal.timeout(3000) }).then(() => true, () => false)`;
       return (await page.send('Runtime.evaluate', { expression, awaitPromise: true })).result.value === true;
     };
-    // Any program on this computer can connect without the credential, so perhaps it wasn't the browser. The browser has lost the
+    // The proxy got a connection without the credential, but any program on this computer can open one. The browser has lost the
     // credential only if its page can't reach the proxy.
     if (!(await reach().catch(() => true))) {
       loopback.refuse();

@@ -1,4 +1,4 @@
-/** Updates of the pages and of the program, and the restart into them. */
+/** Updates of the pages and of the program, and the restart that applies them. */
 export { AppUpdates } from './installer/app-updates.ts';
 export type { AppUpdateInfo, RestartOrder } from './installer/app-updates.ts';
 export { createUpdateTransport } from './installer/update-transport.ts';

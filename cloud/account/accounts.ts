@@ -186,7 +186,7 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
     sourcesOf: (wallet: string) =>
       SOURCES.map(source => ({ source, amount: amountOf(sums.get(wallet)?.[source] ?? 0) })).filter(({ amount }) => amount !== 0),
 
-    /** Takes an amount, or refuses with 402 and takes nothing. Taking again for the same operation changes nothing. */
+    /** Takes an amount, or refuses and takes nothing. A second charge with the same id changes nothing. */
     charge(movement: Movement): Entry {
       const known = entries.get(movement.id);
       if (known) return known;
@@ -315,5 +315,5 @@ export function userOf(service: Accounts, account: Account): Json {
   };
 }
 
-/** One password for every sample account. The simulation is the only service that knows it. */
+/** The password of every sample account. Such accounts exist only in this simulated cloud. */
 export const SAMPLE_PASSWORD = 'davedu-demo';

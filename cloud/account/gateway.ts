@@ -1,5 +1,5 @@
-// The payment platform. Its entry redirects to a cashier page, which leads back to the cloud after the payment. Each of the
-// two payment methods shows one of the platform's two page templates.
+// The simulated payment platform. It redirects to a payment page, and after the payment back to the cloud. Each of the two
+// payment methods has its own page template.
 import QRCode from 'qrcode';
 import type { Cloud } from '../index.ts';
 import { type Order, ordersOf, settle } from './payments.ts';

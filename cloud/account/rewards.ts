@@ -42,7 +42,7 @@ export function createRewards({ state, accounts, clock }: Pick<Cloud, 'state' | 
   const rewards = state.table<Rewards>('rewards');
   /** Revoked gifts by their ledger entry: how much was revoked, and how much of that was already spent and is still owed. */
   const revocations = state.table<{ units: number; owed: number; at: number; recovered: number }>('revocations');
-  /** Shares that wait for an administrator's review, by the id of their order. */
+  /** The inviters' shares that wait for an administrator's review, by order id. */
   const heldShares = state.table<{ inviter: string; invitee: string; amount: number; cancelled?: true }>('held-shares');
   const of = (username: string): Rewards =>
     rewards.get(username) ?? {

@@ -194,9 +194,9 @@ export const teamRoutes = (cloud: Cloud): Route[] => {
         const owner = manager(call);
         const team = new Set([accounts.walletOf(owner), ...everybody(owner).map(account => account.username)]);
         const rows = [...accounts.entries.values()]
+          .filter(entry => team.has(entry.wallet))
           // An allocation has one entry in the team's wallet and one in the employee's: show only the team's. Allocations by the
           // super administrator have just the employee's entry.
-          .filter(entry => team.has(entry.wallet))
           .filter(entry => owner.primaryAdmin || !entry.kind.startsWith('team_') || entry.wallet === accounts.walletOf(owner))
           .sort((a, b) => b.at - a.at);
         return {

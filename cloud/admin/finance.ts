@@ -1,4 +1,4 @@
-// Where money and credits went: the ledger, recharges, costs, and the channels that take top-ups.
+// The admin console's ledger, recharges and costs, and the settings and orders of the payment channels.
 import { randomUUID } from 'node:crypto';
 import { money } from '../../app/rules/prices.ts';
 import { own } from '../../app/rules/records.ts';
@@ -160,7 +160,7 @@ function paymentRoutes(cloud: Cloud): Route[] {
   function orders(call: Call): Json {
     const all = [...ordersOf(cloud).values()].sort((a, b) => b.createdAt - a.createdAt);
     const { rows, page, pages } = pageOf(call, all, PAGE_SIZE);
-    // Only the payer may see the address of the cashier.
+    // Only the payer may see the address and the QR code of the payment page.
     return {
       orders: rows.map(order => ({ ...viewOf(cloud, order), checkoutUrl: undefined, qr: undefined })),
       more: page < pages,

@@ -1,4 +1,4 @@
-// The administration of the service's operations: accounts, money and tasks.
+// The administrators' API paths for accounts, money and tasks.
 import type { Route } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
 import { adminAccountRoutes } from './accounts.ts';

@@ -1,4 +1,4 @@
-/** Breaks, holds and slows down requests and replies when a scenario (a planned fault) asks for it. */
+/** Breaks, holds and slows down replies when a scenario (a planned fault) asks for it. */
 import { WholeResponse } from '../../app/road/whole-response.ts';
 import type { LogEntry } from './log.ts';
 import type { Armed, ScenarioName } from './scenarios.ts';

@@ -1,4 +1,4 @@
-/** The cloud's own time. Tests move it by hand or let it run faster; everything a task does follows from it. */
+/** The cloud's own time. Tests move it by hand or let it run faster. The progress of every task depends on it. */
 export interface Clock {
   now(): number;
   /** Waits in the cloud's time: a clock that runs a hundred times faster waits a hundredth. */

@@ -4,7 +4,7 @@ import type { LogEntry } from './log.ts';
 export type ScenarioName = keyof typeof SCENARIO_NAMES;
 
 export interface ScenarioOptions {
-  /** How many requests it applies to; endless with Infinity. */
+  /** How many requests the scenario applies to, or Infinity. */
   times?: number;
   match?: {
     path?: string | RegExp;
@@ -13,13 +13,13 @@ export interface ScenarioOptions {
     task?: string;
     key?: string;
     query?: Record<string, string>;
-    /** A header that the request has, in lower case; one of those that the log keeps. */
+    /** The lower-case name of a header that the request must have. Only headers that the log keeps can be found. */
     header?: string;
   };
   [option: string]: unknown;
 }
 
-/** An armed scenario. A handler reads its options; the test that armed it may release held replies or take it back. */
+/** A scenario that a test has switched on. `release` sends the replies that it held back, `disarm` switches it off. */
 export interface Armed {
   readonly name: ScenarioName;
   readonly options: ScenarioOptions;

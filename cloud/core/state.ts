@@ -29,7 +29,7 @@ export interface State {
   table<T>(name: string): Table<T>;
   /** Keeps all changes of `work`, or none if it throws. `work` must be synchronous, so that nothing else runs in between. */
   together<T>(work: () => T): T;
-  /** Adds something to undo, besides the records, if the running step fails. */
+  /** If the running `together` fails, calls `work` to undo changes outside the tables. */
   undo(work: () => void): void;
   close(): void;
 }

@@ -18,7 +18,7 @@ export interface ImageJob {
   prompt: string;
   ratio: string;
   resolution: string;
-  /** In pixels, as the tier had it when the job was taken. */
+  /** In pixels, as the settings said when the job was created. */
   size?: string;
   count: number;
   reference?: string;

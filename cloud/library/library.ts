@@ -6,7 +6,6 @@ import { type Call, isJson, type Json, listOf, Refusal, type Route, text } from 
 import type { Cloud } from '../index.ts';
 import { type MediaFile, serveFile } from '../media/media.ts';
 
-/** A project from the time when the cloud kept projects, or the id of one that is on the user's disk. */
 export interface CloudProject {
   id: string;
   username: string;
@@ -28,12 +27,11 @@ export interface CloudAsset {
   prompt: string;
   version: number;
   createdAt: number;
-  /** The task whose video this is. An asset without a task or an upload gets a painted picture. */
+  /** The task whose video this is. An asset that has neither a task nor an upload gets a generated picture. */
   taskId?: string;
   /** The address of a picture that a page has sent. */
   upload?: string;
   sourceImageId?: string;
-  /** What a text is for. */
   textPurpose?: string;
 }
 

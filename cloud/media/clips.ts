@@ -15,7 +15,7 @@ export interface Clip {
   height: number;
   seconds: number;
   seed: string;
-  /** Text in the picture, by which a mix-up of clips can be noticed. Without it the clip is as plain as possible. */
+  /** Text in the picture, by which a mix-up of clips can be noticed. Without it, the clip has no dust, snow or speech either. */
   caption?: { prompt: string; label: string };
 }
 

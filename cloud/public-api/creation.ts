@@ -15,7 +15,7 @@ const refuse = (status: number, error: string, code: string, more: Json = {}) =>
 /** Returns the only item, or undefined if there are several: a display name that two items share doesn't tell which is meant. */
 const onlyOne = <Item>(found: readonly Item[] = []): Item | undefined => (found.length === 1 ? found[0] : undefined);
 
-/** The pages always send every parameter. Programs may leave some out, and may use the display names that operators give. */
+/** Callers may leave parameters out, and may give the display name of a model or resolution instead of its id. */
 function readPublicOrder(cloud: Cloud, body: Json): Order {
   if (JSON.stringify(body).length > API_LIMITS.creationBytes) throw refuse(400, '请求体不能超过 1 MB', 'invalid_request');
   const { input } = body;

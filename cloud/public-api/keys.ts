@@ -1,4 +1,4 @@
-// Checks the keys of the public API: whose key it is, how often it is used, and what is left of its quota. Cookies don't count.
+// Finds the account of a public API key, limits the account's requests per minute, and adds up the key's used quota.
 import { createHash } from 'node:crypto';
 import { money } from '../../app/rules/prices.ts';
 import { API_LIMITS, UPLOAD_ERRORS } from '../../app/rules/public-api.ts';

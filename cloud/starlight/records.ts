@@ -13,7 +13,7 @@ import { jobOf, OWNER, PICTURES, picturesOf, videoOf } from './works.ts';
 
 const imageOf = (name: string, index = 0) => `/api/image-generation/jobs/${jobOf(name)}/images/${index}`;
 
-/** The lines of a screenplay that name the asset. A scene is named by the headings. */
+/** Up to three lines of a screenplay that name the asset. */
 const quotes = (text: string, { name, spoken = name }: Asset): string[] =>
   text
     .split('\n')

@@ -1,4 +1,4 @@
-// What the sample production has made so far: videos with their references, pictures, the project's library and Skills.
+// Adds a sample project to the demo account: videos with their references, pictures, the project's library and Skills.
 import { createHash } from 'node:crypto';
 import { money } from '../../app/rules/prices.ts';
 import type { ImageJob } from '../image/images.ts';

@@ -55,7 +55,7 @@ function firstShots(shots: readonly Shot[], text: string, characters: unknown): 
 function splitOutcome(call: Call, order: ShotOrder): Outcome {
   const shots = splitIntoShots(order);
   const facts = { key: raw(call.body.requestId) };
-  // A single shot can't be cut short, so the scenario stays armed until a longer text comes.
+  // An answer of one shot can't be partial, so keep the scenario for a longer text.
   const partial = shots.length > 1 ? call.scenario('studio.partial', facts) : undefined;
   if (partial) {
     const characters = Math.min(Number(partial.options.characters ?? order.text.length / 2), order.text.trimEnd().length - 1);

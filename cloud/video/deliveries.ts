@@ -7,7 +7,7 @@ import type { Cloud } from '../index.ts';
 import { type MediaFile, serveFile } from '../media/media.ts';
 import type { Upscale, VideoTask } from './tasks.ts';
 
-/** A video that can be read: what the model made, or one upscaled attempt of it. */
+/** A task's video: the one that the model made or, with `attempt`, an upscaled version of it. */
 interface Delivery {
   task: VideoTask;
   attempt?: number;

@@ -1,4 +1,4 @@
-// Videos that were made before anybody signed in, for the sample accounts.
+// Adds sample videos to an account, as if its user had made them some time ago.
 import { money } from '../../app/rules/prices.ts';
 import type { Account } from '../account/accounts.ts';
 import type { Cloud } from '../index.ts';

@@ -27,7 +27,7 @@ export interface VideoTask {
   desktop?: boolean;
   modelId: string;
   modelName: string;
-  /** The provider that the model had when the task was taken. */
+  /** The provider that the model had when the task was accepted. */
   providerId?: string;
   prompt: string;
   resolution: string;
@@ -58,7 +58,7 @@ export interface VideoTask {
   unlisted?: true;
   /** The result is delivered upscaled: the customer gets this file, not the model's. */
   upscale?: Upscale;
-  /** Faults that a scenario has given this task. */
+  /** Faults that a test scenario has given this task. */
   fault?: { noAddress?: true; sourceLost?: true; unsettled?: true };
   /** Set by scenarios: another take of the same video, and an unusual size of its file. */
   take?: number;

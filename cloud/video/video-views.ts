@@ -19,8 +19,8 @@ export function taskReply(cloud: Cloud, task: VideoTask): Json {
     case 'generating':
       return { ...running, processing_stage: stage };
     case 'file':
-      // The video page follows `retry_after` only for a pending result, the canvas only for a running task. Otherwise each would
-      // wait longer than necessary.
+      // The video page reads `retry_after` only from a pending result, the canvas only from a running task. So each gets the form
+      // that it reads.
       return canvas
         ? { ...running, processing_stage: 'generating', retry_after: left }
         : { ...running, processing_stage: '', result_pending: true, code: 'video_result_pending', retry_after: left };

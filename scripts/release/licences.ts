@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { InstalledPackage } from './packages.ts';
 
 const NOTICE = /^(licen[cs]e|copying|notice)/i;
-/** Short names that packages use, and the exact ones of the list of standard texts. */
+/** Licence names that some packages use, and the names that the standard texts have. */
 const EXACT: Record<string, string> = { GPLv3: 'GPL-3.0-only', 'LGPL-2.1': 'LGPL-2.1-only' };
 /** The full texts of these licences must be included, even if a package only names the licence. */
 const COPYLEFT = /GPL/;

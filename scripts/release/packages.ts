@@ -1,4 +1,4 @@
-/** The packages that go into a program. */
+/** Finds and installs the npm packages that are shipped with the program. */
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';

@@ -1,4 +1,4 @@
-/** Lays an installer out in a web root, as the cloud serves it, and signs the record that an operator then publishes. */
+/** Puts an installer and its signed release record into a web root. An operator then publishes the record. */
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import {

@@ -81,7 +81,7 @@ export default (async launcher => {
       throw new Error(`Not all were planned: ${runs[0]?.summary}`);
     return [
       { name: '1,000 shots over 300 assets split, planned and shown', aim: '≤ 500', ...figure('whole') },
-      { name: 'longest that the page is held meanwhile', aim: '≤ 50', ...figure('held') },
+      { name: 'longest time that the page is blocked by this', aim: '≤ 50', ...figure('held') },
     ];
   } finally {
     await program.close();

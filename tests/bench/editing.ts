@@ -1,4 +1,5 @@
-// Automatic editing: a very large clip, the plan of a long project, and how many frames preview and export keep.
+// Measures automatic editing: the memory for a very large clip, the plan of a long project, the conversion to MP4, and how many
+// frames preview and export keep.
 import { execFileSync } from 'node:child_process';
 import { rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';

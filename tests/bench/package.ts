@@ -1,4 +1,4 @@
-// Compares a package of 500 MiB, from a cloud that sends 100 MiB a second, with only fetching the same videos.
+// Compares saving a package of 500 MiB with only fetching its videos. The cloud sends 100 MiB a second.
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Measurement } from '../bench.ts';

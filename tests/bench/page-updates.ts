@@ -1,4 +1,5 @@
-// Measures how long a start checks signed pages. The installed and the updated ones are read before the window shows any of them.
+// Measures how long the program checks its signed pages when it starts. It reads all installed and updated pages before the
+// window shows any of them.
 import { createHash, generateKeyPairSync } from 'node:crypto';
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';

@@ -1,9 +1,9 @@
-// Measures what the program's layers cost a request: time, throughput, memory.
+// Measures how much time and memory the program adds to requests, compared with the browser alone.
 import { execFileSync } from 'node:child_process';
 import type { Line, Measurement } from '../bench.ts';
 import { median, round, type OpenWindow, type Launcher } from '../bench-windows.ts';
 
-/** Milliseconds of a small request, which passes every layer. */
+/** Milliseconds that each small request takes. */
 const small = (side: OpenWindow, times: number) =>
   side.run(async times => {
     const taken: number[] = [];

@@ -1,4 +1,4 @@
-// Compares what an update downloads, when a release changes one page file, with the whole installer.
+// Measures how much an update downloads if the release changed one page file, as a share of the whole installer.
 import { spawnSync } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
 import { mkdtemp, rm } from 'node:fs/promises';

@@ -1,4 +1,4 @@
-// Measures how long the works center of a large project takes from the click on its button until the first cards are shown.
+// Measures how long it takes to open the works center of a large project.
 import { linkSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';

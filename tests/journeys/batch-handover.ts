@@ -1,4 +1,4 @@
-// The script workbench hands its storyboard to a second video page in a frame, while the workspace's own one is open too.
+// The script workbench hands its storyboard to a video page in a frame, while the workspace's own video page is open too.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import { storedKeys } from '../../app/rules/stored-keys.ts';

@@ -52,7 +52,7 @@ async function ordersNothing(app: App, page: Frame, goOn: () => Promise<unknown>
 }
 
 export default {
-  title: 'A batch that another page has replaced orders nothing more, neither its waiting shots nor a backup',
+  title: 'A batch that another page has replaced orders nothing more: no waiting shots, and no try with the backup model',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const [studio, embedded] = await handOverStoryboard(app);

@@ -107,7 +107,7 @@ export default {
     await app.until(() => paid(app).length === 2);
     await enterProject(app);
     const resubmit = await workspace.$(RESUBMIT_BUTTON);
-    // As soon as the page knows of the new order, its card hides the failed one.
+    // The page hides this button as soon as it knows of the new order.
     await resubmit?.evaluate(button => button.checkVisibility() && (button as HTMLElement).click());
     await openPanel(workspace);
     await says(workspace, '#batchSummary', '2 个完成');

@@ -115,7 +115,7 @@ export default {
         page = await openCanvas(app, 'inn', boardId);
       },
       async check({ moment }) {
-        // A video order that was sent but never arrived isn't sent again: the cloud closes its key, and the job fails.
+        // A video order that never arrived isn't sent again: the program asks the cloud to refuse it from now on. The job fails.
         const end = moment === 'video: the order was sent, but has not arrived' ? 'failed' : 'completed';
         await kills.until(async () => {
           const open = (await storedBoards(page)).find(({ id }) => id === boardId);

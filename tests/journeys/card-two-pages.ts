@@ -39,7 +39,7 @@ export default {
     const workspace = await enterProject(app);
     await workspace.waitForSelector(buttonOf(2, '重新提交'));
 
-    // Refuse the account's history. It would also show the new videos, but a user may press the button before it arrives.
+    // Refuse the account's history, as if the user presses the button before the history arrives.
     app.cloud.arm('refuse', { status: 503, times: Number.POSITIVE_INFINITY, match: { method: 'GET', path: '/api/user/tasks' } });
     await openScript(app, PROJECT.id);
     await changePrompt(app, embedded, 1);

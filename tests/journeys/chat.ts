@@ -158,7 +158,7 @@ async function inTask(app: App, page: Frame): Promise<void> {
   assert.deepEqual(JSON.parse(readFileSync(join(target, exported), 'utf8')), await latestConversation(page));
 }
 
-/** Checks that no refusal locks a conversation. */
+/** Checks that a conversation stays usable after the cloud has refused a request. */
 async function refused(app: App, page: Frame): Promise<void> {
   await press(page, '.starts button', '新对话');
   await page.waitForSelector('.welcome');

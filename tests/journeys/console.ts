@@ -1,4 +1,4 @@
-// The operators' console, and what a user sees of its work afterwards.
+// The operators' console, and what a user sees after its changes.
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';

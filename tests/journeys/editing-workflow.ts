@@ -48,7 +48,7 @@ export default {
     await first.says('无效区间');
     await first.set('#autoEditPlan [aria-label="结束秒数"]', 1.5);
     await first.shows('#autoEditTimelineSummary', '成片总长 00:03.5');
-    tell('the run’s shots came in order; a changed one was refused and left them as they were');
+    tell('the run’s shots came in order; a run with a changed shot was refused, and the cut stayed as it was');
 
     const { page, bring, set, pick, says, shows, seek, click } = await open();
     await bring(manifest);
@@ -67,7 +67,7 @@ export default {
     await addDialogue(4.1);
     await pick('autoEditMusicFile', makeMusic(join(app.home, '配乐.wav'), 3));
     await says('配乐已导入');
-    tell('a reopened page resumed the cut; a dialogue track was taken only for whole shots that it fits');
+    tell('a reopened page resumed the cut; a dialogue track was refused while a shot was trimmed, or when it was too long');
 
     await seek(3);
     await set('#autoEditFrameScope', 'segment');

@@ -40,7 +40,7 @@ const BEFORE_SENDING = new Set<string>([
 ] satisfies (keyof typeof MOMENTS)[]);
 
 type Trouble = [scenario?: ScenarioName, options?: ScenarioOptions];
-/** Further faults. The rounds take them in turn. */
+/** What else goes wrong, besides the kill. The rounds take these in turn, except at the moments in `OWN_TROUBLES`. */
 const TROUBLES: Trouble[] = [[], ['video.capacity', { times: 2 }], ['video.uncertain'], ['signed-out']];
 const OWN_TROUBLES: Record<string, Trouble> = {
   'the answer was lost, and the lookup has reached the cloud': ['drop-after'],

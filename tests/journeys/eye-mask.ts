@@ -79,7 +79,7 @@ export default {
     }
     assert.equal(new Set(paid().map(entry => entry.headers['idempotency-key'])).size, 5);
     assert.deepEqual(readFileSync(file), readFileSync(frontalPortrait));
-    tell('five modes, five videos, each paid once with the page’s key; the user’s file is as it was');
+    tell('each of the five modes made one video, paid once; the user’s file is unchanged');
 
     const { localReferenceProcessing: _, ...asSent } = order;
     const withPicture = async (bytes: Uint8Array) => {

@@ -72,7 +72,7 @@ export default {
     await keyboard.press('Escape');
     await page.waitForSelector('#videoModal:not([open])');
     assert.equal(await page.$('#videoModal video[src]'), null);
-    tell('the clip played, and closing the dialog released it');
+    tell('the video played, and closing the dialog unloaded it');
 
     await page.click('#configBtn');
     await page.click('#authLogoutBtn');

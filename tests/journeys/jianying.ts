@@ -12,7 +12,7 @@ const CHOOSER = '选择剪映草稿目录';
 const CHUNK = 4 * 1024 * 1024;
 const UUID = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g;
 
-/** Returns a draft's two JSON documents as text. Values that differ between drafts become placeholders, one for each id. */
+/** Returns a draft's two JSON documents as text, with placeholders for the values that differ between drafts. */
 function documentsOf(folder: string, began: number): string {
   const [content, meta] = ['draft_content.json', 'draft_meta_info.json'].map(file =>
     JSON.parse(readFileSync(join(folder, file), 'utf8')),
@@ -148,7 +148,7 @@ export default {
     assert(readFileSync(join(whole.media, '001 镜头 1.mp4')).equals(bytes));
     rmSync(dirname(whole.media), { recursive: true });
 
-    // Keep the page from ending its transfer: the main process must clean up without it.
+    // Keep the page from ending its transfer: the main process must clean up without the page's help.
     await page.evaluate(() => window.addEventListener('pagehide', event => event.stopImmediatePropagation()));
     await halfway();
     await reloadWithRawClip();

@@ -15,10 +15,7 @@ const VIDEO = { method: 'POST', path: '/api/derodo/v1/videos' };
 /** Part of every text and name that the first account enters. */
 const SECRET = '青峡密卷';
 const PROJECT = { id: 'secret-project', name: SECRET };
-/**
- * All pages except the video page, which `startWork` opens, the rewards, which open as a dialog over the others, and the console,
- * which is for operators.
- */
+/** Every page but three: `startWork` opens the video page, the rewards are a dialog, and the console is only for operators. */
 const PAGES = [
   'image',
   'chat',

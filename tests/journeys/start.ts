@@ -243,7 +243,7 @@ async function refusesOldBrowsers({ start, tell }: JourneyTools) {
   const folder = mkdtempSync(join(tmpdir(), 'old-browser-'));
   const DAVEDU_BROWSER = join(folder, 'browser');
   writeFileSync(DAVEDU_BROWSER, OLD_BROWSER, { mode: 0o755 });
-  // With another cloud the browser has to install another page, as at a first start.
+  // With another cloud, the program has to set up the browser profile again, as at a first start.
   for (const DAVEDU_CLOUD_ORIGIN of ['', 'https://another.davedu.example']) {
     const app = await start({ open: false, env: { DAVEDU_BROWSER, DAVEDU_CLOUD_ORIGIN } });
     await app.ended();

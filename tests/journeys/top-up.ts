@@ -13,7 +13,7 @@ import type { Journey } from '../journey.ts';
 const ORDERS = { method: 'POST', path: '/api/payments/orders' };
 
 export default {
-  title: 'A top-up is ordered once, paid in a cashier window without access to the program, and credited once',
+  title: 'A top-up is ordered once, paid in a window without access to the program, and credited once',
   async run({ start, tell }) {
     const gatewayCookies = new Set<string | null>();
     const app = await start({
@@ -109,7 +109,7 @@ export default {
       readdirSync(app.home, { recursive: true }).filter(name => String(name).includes('cashier.txt')),
       [],
     );
-    tell('the cashier stayed on its page, opened and saved nothing, and had only its own cookies');
+    tell('the payment page stayed where it was, opened and saved nothing, and had only its own cookies');
 
     await cashier.evaluate("setTimeout(() => document.getElementById('simulatePayment').click())");
     await says(video, '#paymentScanTitle', '充值已到账');

@@ -232,7 +232,7 @@ async function everyDocumentLeadsBack(app: App, { tell }: JourneyTools) {
   assert.deepEqual([...missing], ['/no-such-page is missing.']);
   tell('Escape, F5 and the close button led back to the workspace from an error page and from a reply of the cloud');
 
-  // Do what a middle click on a link of the rail does.
+  // Do what a middle click on a link does.
   await follow(app, { href: '#elsewhere', target: '_blank' });
   await app.page.waitForFunction(() => location.hash === '#elsewhere');
   await app.request('GET', '/auth/me');

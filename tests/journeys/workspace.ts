@@ -62,7 +62,7 @@ export default {
     assert.match((await chat.$eval('body', body => body.textContent)) ?? '', / 4 3 2 1 null$/);
     tell('going back five times in the window went back five steps inside the page');
 
-    // A page may ask before it is left, but only while the session runs. Signing out must end it without a question.
+    // A page may ask the user before it closes, but signing out must close it without a question.
     await chat.evaluate(() => window.addEventListener('beforeunload', event => event.preventDefault()));
     await chat.click('#draft');
     await page.evaluate(() => Object.assign(window, { firstHost: true }));

@@ -1,6 +1,6 @@
-// Loaded into the main process before its own code. It holds the step on disk at which the test kills the program, notes which
-// files have bytes that were never flushed, follows the test's clock, and puts `probePage` into the pages. The test speaks
-// through the files in the folder that DAVEDU_TEST_KILLS names.
+// Loaded into the main process before its own code, for tests that kill the program. Stops the program at the disk operation at
+// which the test kills it, and records which files have unflushed bytes. Also sets the clock as the test wants it, and adds
+// `probePage` to the pages. The test and this file exchange messages as files in the folder DAVEDU_TEST_KILLS.
 import { appendFileSync, fstatSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import disk from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
@@ -13,7 +13,8 @@ const readOrders = () => JSON.parse(readFileSync(inFolder('orders.json'), 'utf8'
 let orders = readOrders();
 let stepsUnderWay = 0;
 
-// Shorter timers follow the machine's clock. They check whether the window still answers, and after a jump it would seem to hang.
+// Timers under 10 s keep the machine's time. Some of them check whether the window still answers, and it would seem to hang after
+// the test has set the clock ahead.
 const runTimers = advanceClock(() => orders.ahead, 10_000);
 setInterval(() => {
   if (stepsUnderWay) return;

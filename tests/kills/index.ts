@@ -150,7 +150,7 @@ export async function startKills({ start, tell, times }: JourneyTools, options: 
     if (moment.kind !== 'state') await pause(OVERTAKE_MS);
     attached = false;
     await app.kill();
-    // What still waited for the dead program must not continue in the next one.
+    // Wait until `act` ends, so that it doesn't continue with the program that starts next.
     await Promise.race([acting, pause(2000)]);
     aim = null;
     writeOrders();

@@ -1,5 +1,5 @@
-// The moments at which a kill can be aimed. At such a moment, one step stops, everything else continues for a short time, and
-// then the power is cut. So work that should wait for the step, but doesn't, has time to overtake it.
+// The moments at which a test can kill the program. At such a moment, one step stops, everything else continues for a short
+// time, and then a power cut is simulated. So work that should wait for the step, but doesn't, has time to overtake it.
 
 export type When = 'before' | 'after';
 
@@ -17,11 +17,11 @@ export interface StoreMatch {
   /** Whether this value is the one to aim at. Runs in the page, so it can use nothing from outside. */
   // biome-ignore lint/suspicious/noExplicitAny: each store has its own values
   holds?: (value: any) => boolean;
-  /** The write may be lost in a power cut. Otherwise the journey fails unless the page asked for strict durability. */
+  /** Accepts that a power cut may lose the write. Otherwise the page must ask for strict durability, or the test fails. */
   mayBeLost?: boolean;
 }
 
-/** `rename` and `link` are matched by their new path; `flush` is that of a file or a folder. */
+/** `rename` and `link` are matched by their new path. `flush` writes a file or a folder to the disk. */
 type DiskStep = 'write' | 'flush' | 'rename' | 'link' | 'remove' | 'mkdir';
 
 interface Counted {
@@ -50,7 +50,7 @@ export const atRequest = (when: When | 'during', match: RequestMatch, counted?: 
   ...counted,
 });
 
-/** A `put` or `add` in a page's object database. `before`: it never commits. `after`: it has, but the page gets no event. */
+/** A `put` or `add` in a page's IndexedDB. `before`: it is never committed. `after`: it is, but the page gets no event. */
 export const atStoreWrite = (when: When, match: StoreMatch, counted?: Counted): Moment => ({
   kind: 'store',
   when,

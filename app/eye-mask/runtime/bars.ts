@@ -31,7 +31,7 @@ function inRoundedBar({ x1, y1, x2, y2, radius = 1 }: MaskRectangle, x: number, 
   return across ** 2 + down ** 2 <= radius ** 2;
 }
 
-/** Black bars that fade inward from their edges. Nothing outside a rectangle changes. */
+/** Paints black bars with soft edges. Nothing outside a rectangle changes. */
 export function paintSoftBars(pixels: Uint8Array, width: number, height: number, rectangles: readonly MaskRectangle[]): void {
   for (const bar of rectangles) {
     const columns = bar.x2 - bar.x1;

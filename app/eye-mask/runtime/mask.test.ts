@@ -73,7 +73,7 @@ describe.skipIf(lacksFaceData)('the face network', () => {
     }
   });
 
-  it('covers a lying head on each panel of the sheet', async () => {
+  it('covers a lying head on each of the four panels', async () => {
     const { rectangles } = await maskReferenceImage(await sharp(frontalPortrait).rotate(90).png().toBuffer(), 'face-four-grid');
     expect(rectangles.map(({ panel }) => panel)).toEqual(['eyes-a', 'eyes-b', 'mouth-a', 'mouth-b']);
   });
@@ -169,7 +169,7 @@ it.each([
   [3000, 1500, 2048, 1082],
   [400, 300, 804, 638],
   [1500, 3000, 962, 2024],
-])('turns a picture of %i × %i into a sheet of %i × %i', async (across, down, width, height) => {
+])('turns a picture of %i × %i into a four-panel picture of %i × %i', async (across, down, width, height) => {
   const sheet = await composeFourGrid(new Uint8Array(across * down * 4), across, down, [FACE]);
   expect([sheet.width, sheet.height, sheet.rectangles.length]).toEqual([width, height, 4]);
 });

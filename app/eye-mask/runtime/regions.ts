@@ -135,7 +135,7 @@ const GRID_BARS = {
   mouth: { width: 0.58, height: 0.27, A: -0.028, B: 0.015 },
 };
 
-/** Returns the bars for one of the sheet's four copies of the picture. A face whose eyes or mouth can't be found gets none. */
+/** The grid mode shows the picture four times. Returns the bars for one copy. A face whose `region` can't be found gets none. */
 export function gridRegions(
   faces: readonly FaceRow[],
   width: number,

@@ -1,5 +1,5 @@
-// Finds heads that are tilted, lying or upside down. The detector alone places their eyes as if they were upright. So a face that
-// it isn't sure of is cut out and examined in every direction, and its bars are painted in the direction that fits.
+// Finds heads that are tilted, lying or upside down, and paints the bars over their eyes at the same angle. The detector alone
+// places the eyes as if every head were upright. So a face that it isn't sure of is cut out and examined in every direction.
 import { detectFaces } from './detector/faces.ts';
 import type { Box, FaceRow, MaskRectangle, Picture } from './types.ts';
 

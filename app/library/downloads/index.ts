@@ -36,7 +36,7 @@ export interface DownloadService {
   pauseForUpdate(): void;
   resumeAfterUpdate(): void;
   updateBusy(): boolean;
-  /** How many downloads have failed after they began to write. This number never goes down. */
+  /** How many downloads failed or were cancelled after they began to write. This number never goes down. */
   updateFailures(): number;
 }
 

@@ -1,4 +1,7 @@
-/** Where downloads go, and whether the user is asked each time. A new installation asks at the first download. */
+/**
+ * The download folder, whether to ask for it each time, and free names for new files. A new installation asks at the first
+ * download.
+ */
 import { constants } from 'node:fs';
 import { access, open, stat } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';

@@ -1,4 +1,4 @@
-/** Remembers how each manual download ended, by account and address, so that a card says "saved" only while the file is there. */
+/** Remembers how each manual download ended, by account and address, so that a page says "saved" only while the file is there. */
 import { lstat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { type DownloadStatus, manualDownloadKey } from '../../rules/manual-downloads.ts';

@@ -1,4 +1,4 @@
-/** The result paths of the local API: what pages see of the saved works, and what a user does with them. */
+// Answers the pages' requests about saved works: their lists, their pictures, and what the user does with them.
 import { isDiskFull } from '../../disk/record-file.ts';
 import { matchesOwner } from '../../road/owner-guard.ts';
 import { WholeResponse } from '../../road/whole-response.ts';

@@ -157,8 +157,8 @@ const equal = (a: object, b: object): boolean => {
 };
 
 /**
- * Returns the entries after a change, or null if nothing has changed. Unchanged entries stay the same objects, which keeps their
- * encoded text.
+ * Returns the entries after a change, or null if nothing has changed. Unchanged entries stay the same objects, because
+ * `recordPieces` encodes each new object again.
  */
 function changed<T extends Entry>(now: Record<string, T>, before: Readonly<Record<string, T>>): Record<string, T> | null {
   const ids = Object.keys(before);

@@ -70,7 +70,7 @@ export class LocalResults {
   knownProject(owner: string, projectId: unknown, taskId?: string): Promise<KnownProject> {
     return knownProject(this, owner, projectId, taskId);
   }
-  /** Binds a video submission to its project before it leaves. Ignores other requests. */
+  /** Records which project a video submission belongs to, before the request is sent. Ignores other requests. */
   bindSubmission(request: Request, body: unknown): Promise<void> {
     return bindSubmission(this, request, body);
   }

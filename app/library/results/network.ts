@@ -1,6 +1,6 @@
 /**
- * The requests that result saving sends automatically. They read from the cloud, or tell it that a video is saved on this
- * computer. They never order anything or repeat an order.
+ * The requests that the program sends by itself to save finished videos. They read from the cloud, or tell it that a video is
+ * saved on this computer. They never order anything or repeat an order.
  */
 import { replyJson } from '../../road/whole-response.ts';
 import { cloudJson } from '../../road/cloud-json.ts';

@@ -1,6 +1,6 @@
 /**
  * Tells the cloud that a video is safe on the user's disk, after reading the whole file there once more. The cloud keeps its own
- * copy. If a receipt fails, the saved file and its row stay as they are.
+ * copy. If this fails, it is tried again later, and the saved file stays as it is.
  */
 import { lstat } from 'node:fs/promises';
 import { isDeepStrictEqual } from 'node:util';

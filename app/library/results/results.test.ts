@@ -160,7 +160,7 @@ describe('a finished video', () => {
     const { body } = await t.person.post('/api/derodo/v1/videos', t.body(), { 'Idempotency-Key': 'late' });
     const local = await t.start(async request => {
       if (!request.url.endsWith(`/v1/videos/${body.task_id}`)) return t.person.fetch(request);
-      // A page asks, too, and its answer comes first.
+      // A page asks about the same task, and its answer comes first.
       await local.observe(request, await t.person.fetch(request), 'demo');
       await vi.waitFor(async () => expect(await row(body.task_id)).toMatchObject({ state: 'saved' }), 20_000);
       return new Response(null, { status: 410 });

@@ -1,7 +1,7 @@
 /**
- * What the journal knows about a video that is saved automatically. The binding ties a paid submission to its project before the
- * request leaves. The row follows the task until its video is in that project's folder. Both are changed only inside a journal
- * write.
+ * The records of paid videos in an account's task journal. A `SubmissionBinding` names the project of a paid request, and is
+ * written before the request is sent. A `LocalResultRow` holds the state of a task until its video is saved in the project's
+ * folder. Change both only through the journal's `mutate`.
  */
 import { createHash } from 'node:crypto';
 import { Failure } from '../../rules/failure.ts';
@@ -83,7 +83,7 @@ export interface LocalResultRow {
   unavailableReason?: string;
   assetId?: string;
   savedAt?: number;
-  /** The task number came after the file had its name. */
+  /** True while the file's name still lacks the task number. */
   numberPending?: boolean;
   workVersion?: number;
   workNo?: string;
@@ -113,7 +113,7 @@ export const resultId = (taskId: string): string =>
 
 export const rowOf = (data: ResultRecords, task: string): LocalResultRow | undefined => own(data.results, resultId(task));
 
-/** Returns the id under which the cloud follows the task of a reply. Empty if the reply has none. */
+/** Returns the id for asking the cloud about the task in a reply. Empty if the reply has none. */
 export const taskIdOf = (reply: unknown): string => taskId(reply, 'tracking');
 
 /** Reads the details of a video from its submission, or from what the user enters later. */

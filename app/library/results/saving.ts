@@ -1,6 +1,7 @@
 /**
- * Saves the video of one row in the project's folder, under the number that the user knows. Every failure is noted on the row and
- * tried again later. A row ends without a file only if its task is gone or has failed, or if the video is in the trash.
+ * Saves the video of one journal row in the project's folder. The file name is the number that the user sees. If this fails, the
+ * row notes the failure, and the program tries again later. It gives up only if the task is gone or has failed, or if the video
+ * is in the trash.
  */
 import { objectOf, own } from '../../rules/records.ts';
 import { SaveError, type SaveFailure, type SaveStage, saveFailure } from '../../rules/save-failures.ts';

@@ -1,6 +1,6 @@
 /**
- * Decides when something is done for the rows of the journal. One pass at a time looks up unknown tasks and saves finished
- * videos. A separate worker asks for the status of tasks, so that a slow answer never delays a save.
+ * Works on the rows of the task journal, in one pass at a time. A pass saves finished videos. A separate worker of the pass asks
+ * for the status of unfinished tasks, so that a slow answer never delays a save.
  */
 import { own, objectOf } from '../../rules/records.ts';
 import type { TaskJournal } from './journal.ts';
@@ -188,7 +188,7 @@ class Pass {
     return first;
   }
 
-  /** Asks the cloud about submissions whose reply was lost. It knows by their keys whether they became tasks. */
+  /** Asks the cloud whether submissions whose reply was lost have become tasks. */
   private async recoverBindings({ bindings }: TaskJournal): Promise<void> {
     const { local, owner } = this;
     const { signal } = this.controller;

@@ -125,10 +125,7 @@ function download(row: LocalResultRow, listed: ListedAsset | undefined): object 
 /** Safe as a cache key: changing an asset always creates a new object. */
 const assetTexts = new WeakMap<LibraryAsset, ListedText>();
 
-/**
- * The entry as JSON. It is encoded again only if the asset or its state has changed, because that takes longer than looking at
- * the file.
- */
+/** The entry as JSON. It is kept until the asset or its state changes: encoding takes longer than looking at the file. */
 function textOf({ asset, state }: ListedAsset): ListedText {
   const stateText = JSON.stringify(state);
   const known = assetTexts.get(asset);
@@ -253,7 +250,7 @@ async function projectResult(listing: Listing, { results }: TaskJournal, row: Lo
     const file = asset?.relative ? await findFile(listing, asset, asset) : undefined;
     if (file && !file.problem) {
       filePath = file.path;
-      // The task expired while the file was away, and now the file is back.
+      // If the task expired while its file was away, it counts as saved again: the file is back.
       [state, error, unavailableReason] = ['saved', '', ''];
     } else if (state === 'saved') {
       state = 'missing';

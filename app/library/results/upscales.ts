@@ -1,6 +1,6 @@
 /**
- * The cloud may upscale a finished video. Then the upscaled one is what the customer ordered, and the original is never saved. An
- * optional upscale, which is ordered later, is a work of its own.
+ * Records what the cloud reports about upscaled videos. If upscaling is part of the order, only the upscaled video is saved. An
+ * optional upscale, which the customer orders later, is saved in addition to the original.
  */
 import { objectOf, setOwn, stringOf } from '../../rules/records.ts';
 import { cut } from '../../rules/text.ts';
@@ -22,7 +22,7 @@ const attemptOf = (job: unknown): number => {
   return Number.isInteger(attempt) && Number(attempt) >= 1 ? Number(attempt) : 0;
 };
 
-/** The row of a video that may be upscaled: an ordinary one that belongs to a project. */
+/** The row of a video that may be upscaled: it belongs to a project, and isn't itself an upscaled video. */
 function sourceRow(data: TaskJournal, taskId: unknown): LocalResultRow | undefined {
   const row = validId(taskId) ? rowOf(data, taskId) : undefined;
   return row?.protocol === 2 && !row.upscaleSourceTaskId ? row : undefined;

@@ -1,4 +1,4 @@
-/** Downloads one media source into a temporary file and checks that it is complete, before the library takes it. */
+/** Writes one media file, from the cloud or from a data URL, to a temporary file and checks that it is complete. */
 import { replyJson } from '../../road/whole-response.ts';
 import type { Fetch } from '../../road/fetch.ts';
 import { inClass } from '../../rules/cloud-paths.ts';
@@ -12,7 +12,7 @@ import { pieces } from './pieces.ts';
 import type { TransferBudgets } from './policy.ts';
 
 interface StageOptions {
-  /** Must not exist yet; the caller removes it. */
+  /** Path of the temporary file, which must not exist yet. The caller deletes the file later. */
   file: string;
   input: { dataUrl?: string; taskId?: string; _expectedHash?: string };
   kind: string;

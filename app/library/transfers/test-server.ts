@@ -33,7 +33,7 @@ export interface ServeOptions {
   tag?: string;
   /** Break the connection after this many bytes. */
   cutAt?: number;
-  /** Answer a range with everything. */
+  /** Answer a request for a range with the whole file. */
   whole?: boolean;
   /** Send this many bytes at a time, with a pause between. */
   trickle?: number;

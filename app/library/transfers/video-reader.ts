@@ -1,6 +1,6 @@
 /**
- * Reads a finished video from the cloud into an open file. If the connection breaks, it continues where it stopped, provided that
- * the cloud proves to have the very same video; otherwise it starts again. Text is never taken for a video.
+ * Reads a finished video from the cloud into an open file. After a broken connection, it continues where it stopped if the cloud
+ * still has the same video; otherwise it starts again. A text reply, such as an error page, is never saved as a video.
  */
 import type { FileHandle } from 'node:fs/promises';
 import type { Fetch } from '../../road/fetch.ts';

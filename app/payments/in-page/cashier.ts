@@ -1,4 +1,4 @@
-// Runs in every document of the cashier window, in a script world that the gateway's own scripts can't reach.
+// Restyles the payment gateway's page. Runs in every document of the payment window, isolated from the gateway's own scripts.
 import jsQR from 'jsqr';
 import { decorate, detect } from './decorate.ts';
 import { enhanceQrImage } from './qr-crop.ts';

@@ -1,4 +1,4 @@
-// Adds a header and one button to the gateway's page. Every element of the gateway stays, with its behaviour.
+// Adds a header and one button to the payment gateway's page. All elements of that page stay and keep working.
 
 type Template = 'modern' | 'legacy';
 

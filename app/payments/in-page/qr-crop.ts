@@ -1,5 +1,5 @@
-// The gateway's picture may show its QR code small, among decoration. Then a larger cut-out covers it, but only if the picture
-// has exactly one code and the cut-out contains the same bytes, because the code decides where the money goes.
+// The gateway's picture may show its QR code small, among decoration. Then an enlarged copy of the code covers the picture. The
+// code decides where the money goes, so the picture must have exactly one code, and the copy must contain the same data.
 
 interface Point {
   x: number;

@@ -1,4 +1,5 @@
-// Styles for the gateway's two templates. Its pages don't have our design tokens, so the values are repeated here.
+// Styles for the payment gateway's pages, which have two layouts. The pages don't have our design tokens, so the values are
+// repeated here.
 
 /** Important rules in a layer win over every rule of the page, even over its important ones. */
 const overriding = (rules: string) => `@layer davedu { ${rules.replaceAll(';', ' !important;')} }`;

@@ -4,7 +4,7 @@ import type { VideoShot, WorkflowVideoJob } from './video-run.ts';
 
 export const ALL_EPISODES = 'all';
 
-/** Always begins with a quotation mark, so no label can be taken for `ALL_EPISODES`. */
+/** Always begins with a quotation mark, so that it never equals `ALL_EPISODES`. */
 export const episodeKey = (shot?: Pick<VideoShot, 'episode'>): string => JSON.stringify(String(shot?.episode ?? '').trim());
 
 export function episodeLabel(key: string): string {

@@ -28,7 +28,7 @@ const UNSTARTED = {
   progress: 0,
 } satisfies Partial<WorkflowVideoJob>;
 
-/** `base`: one attempt each. `max`: with every retry. `unknown`: a job without a price is in neither sum. */
+/** `base`: one attempt for each job. `max`: with every retry. `unknown`: true if a job has no price and is in neither sum. */
 export function videoCostEstimate(
   run: WorkflowVideoRun,
   jobs: readonly WorkflowVideoJob[],

@@ -72,7 +72,7 @@ export interface VideoSubmitRequest {
   media?: VideoReference[];
 }
 
-/** A library image in the version that a shot was bound to. */
+/** A library image that a shot uses, in exactly this version. */
 export interface ShotReference {
   id: string;
   name: string;
@@ -190,7 +190,7 @@ export interface VideoAutoRoute {
 }
 
 export interface WorkflowVideoRun {
-  /** The owner and the production scope. */
+  /** Made from the owner, the project and the episode. */
   key: string;
   id: string;
   owner: string;

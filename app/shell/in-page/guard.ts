@@ -100,7 +100,7 @@ function isOnWorkspace(): boolean {
     const { origin, pathname } = (top ?? window).location;
     return origin === settings.origin && Boolean(routeKey(pathname));
   } catch {
-    // A frame of another origin can't tell.
+    // A frame of another origin can't read the main page's address.
     return true;
   }
 }

@@ -15,7 +15,7 @@ export interface BridgeCall {
 }
 
 const listeners = new Map<string, (value: unknown) => void>();
-/** Registers the listener for a push that this script answers itself. */
+/** Registers a listener for messages that the main process pushes to this script. */
 export const onPush = (channel: string, listener: (value: unknown) => void): void => void listeners.set(channel, listener);
 export const send = (channel: string, value?: unknown): void => tell({ type: 'send', channel, value });
 

@@ -1,4 +1,4 @@
-// Turns the account's list of models into a curl command that can be pasted into a shell.
+// Reads the list of API models, and writes a description and an example request for one of them.
 import { Failure } from '../../rules/failure.ts';
 import { billingModeOf, billingUnit, moneyText } from '../../rules/prices.ts';
 import { PLACEHOLDER_ORIGIN } from '../../rules/public-api.ts';

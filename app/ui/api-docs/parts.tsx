@@ -1,4 +1,4 @@
-// The parts that the documentation's chapters share. Put blocks directly into `main`: `wholeText` copies only its children.
+// The parts that the documentation's chapters share. Put blocks directly into `main`: `wholeText` ignores blocks that are deeper.
 import type { VNode } from 'preact';
 import { PLACEHOLDER_ORIGIN } from '../../rules/public-api.ts';
 import { copyText } from '../kit/copy.ts';

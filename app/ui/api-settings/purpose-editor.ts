@@ -1,4 +1,5 @@
-// The form for one purpose's AI service. It runs one request at a time and keeps its input while another purpose is shown.
+// The form that sets the AI service for one purpose, such as making images. It runs one request at a time, and keeps its input
+// while another purpose is shown.
 import { Failure } from '../../rules/failure.ts';
 import { failed, type Message, NO_MESSAGE } from '../kit/account/account-page.tsx';
 import type { RequestOptions } from '../kit/request.ts';

@@ -1,4 +1,4 @@
-// The chat page, for the project of its address or, with `legacy=1`, for the conversations that belong to no project.
+// The chat page. Its address names the project, or contains `legacy=1` for the conversations that belong to no project.
 import './styles/history.css';
 import './styles/talk.css';
 import './styles/composer.css';
@@ -57,7 +57,7 @@ const screen: ChatScreen = {
   drawPanel: () => render(chat && panelOf(chat), place('chatSurface')),
   status(text) {
     status = { text, failed: false };
-    // Called when a thread is opened. In a narrow window the history may cover the log, so close it.
+    // In a narrow window the history may cover the conversation, so close the history.
     sidebar.closeOverlay();
   },
   fail(error) {

@@ -21,7 +21,7 @@ export async function sampleClip(number: number): Promise<Blob> {
   return clip;
 }
 
-/** Imports the sample clips into the editing page: once per load, and only if the page has no clips yet. */
+/** Imports the sample clips into the editing page: once per page load, and only if the page has no clips yet. */
 export async function importSampleClips(page: Window): Promise<void> {
   const clips = await Promise.all([1, 2, 3].map(sampleClip));
   const editor = await until(() => page.RozudovuAutoEdit);

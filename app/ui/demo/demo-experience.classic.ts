@@ -1,5 +1,5 @@
-// The main process adds this script to every page of the demonstration, before all others. It marks the page as a demonstration,
-// and shows the guide in the workspace.
+// The main process adds this script to every page of the demonstration, before all others. It marks the page as a demonstration.
+// In the workspace it also signs in with the sample account and shows the guide.
 import './demo.css';
 import { publish } from '../kit/publish.ts';
 import { desktop } from '../kit/desktop.ts';

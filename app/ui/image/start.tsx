@@ -16,7 +16,7 @@ import { galleryView } from './gallery/view.tsx';
 import { createImagePage, type ImagePage } from './page.ts';
 import { createStudioBridge } from './studio-bridge.ts';
 
-/** The page gets the focus when it opens. It is already loading the account then, so focus events in this time are ignored. */
+/** The page gets the focus when it opens. Ignore focus events for this long: the account is already loading. */
 const OPENING_MS = 1000;
 const EVERY = { expiryMs: 60_000, savesMs: 10_000, configMs: 30_000 };
 

@@ -54,8 +54,8 @@ export class BlobCache<Value = Blob> {
   }
 
   /**
-   * The kept value, the load that is running, or a new load. A failure is not kept. `clear` aborts the signal, and a load that
-   * ends after it fails with the signal's reason.
+   * Returns the kept value, the load that is running, or a new load. A failure is not kept. `clear` aborts the signal, and loads
+   * that are still running then fail with the signal's reason.
    */
   load(key: string, make: (signal: AbortSignal) => Promise<Value>): Promise<Value> {
     const known = this.get(key);

@@ -39,7 +39,7 @@ export class StudioRequestError extends Failure {
 const isRecord = (value: unknown): value is Answer => typeof value === 'object' && value !== null;
 const textIn = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
 
-/** Gives the answer of a successful reply, and throws that of any other as a `StudioRequestError`. */
+/** Returns the answer of a successful reply. Throws a `StudioRequestError` for any other reply. */
 export function acceptedAnswer(reply: Pick<Response, 'ok' | 'status'>, value: unknown, fallback = '请求未完成，请重试'): Answer {
   const answer = isRecord(value) ? value : {};
   if (reply.ok && answer.ok !== false) return answer;
@@ -160,7 +160,7 @@ export async function waitForStudioRequest(options: WaitOptions): Promise<Answer
   }
 }
 
-/** The record of a draft that a request belongs to. */
+/** A part of a draft, with the request that was made for it. */
 export interface RequestHolder<Body> {
   request?: Body;
   failedRequest?: Body;
@@ -186,7 +186,7 @@ export interface DurableOptions<Body extends { requestId: string }, Result> {
   resubmit?: boolean;
   /** Checks the answer and throws when it can't be used. Changes nothing. */
   accept(answer: Answer): Result;
-  /** Makes a result from a refusal that contains usable parts, and undefined from any other. May throw like `accept`. */
+  /** Returns a result if the refusal contains usable parts, otherwise undefined. May throw like `accept`. */
   acceptPart?(error: unknown): Result | undefined;
   /** True if this error of `accept` ends the request immediately. Otherwise it ends when a later run gets the error again. */
   refusedForGood?(error: unknown): boolean;

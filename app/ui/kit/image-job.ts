@@ -156,7 +156,7 @@ interface ImageJobWatch {
   job: ImageJobRequest;
   /** True for a new job: the first request creates it. False for an older job: the first request only asks for its state. */
   create: boolean;
-  /** When a query is answered 404, the creating request is sent again: never, after the very first query only, or always. */
+  /** Whether the creating request is sent again if a query gets a 404. "on-resume": only if that query was the first request. */
   resend: 'never' | 'on-resume' | 'always';
   /** Asked after every wait. False ends the watch and drops what has just arrived. */
   wanted(): boolean;

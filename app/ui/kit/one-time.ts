@@ -1,5 +1,5 @@
 // Makes sure that operations that move money happen only once. An operation gets its id and is stored before it is sent.
-// It is sent again unchanged until the cloud has given a definite answer. Until then its slot accepts no other operation.
+// It is sent again unchanged until the cloud has given a definite answer. Until then, no other operation can take its place.
 // The cloud applies each id at most once.
 import { Failure } from '../../rules/failure.ts';
 import { isObject, type JsonObject } from '../../rules/records.ts';
@@ -38,7 +38,7 @@ export interface SlotOptions<Operation> {
   idOf(operation: Operation): string;
   /** Whether a stored record is an operation; anything else counts as none. */
   accepts?(record: JsonObject): boolean;
-  /** The error text when the store can't be written and the operation is stopped. Without it, the page's memory is used. */
+  /** The error text if the operation can't be stored. If absent, the operation is kept in the page's memory instead. */
   unwritable?: string;
 }
 

@@ -1,5 +1,5 @@
-// Pages live in frames of one origin and reach each other only through the objects that they publish on their window. Each name
-// is typed in `PageGlobals`: in `contracts/` when another page reads it, beside its code when only its own page does.
+// Pages live in frames of one origin and reach each other only through the objects that they publish on their window. Their types
+// are in `PageGlobals`: declared in `contracts/` if another page reads the object, otherwise beside the code that publishes it.
 
 declare global {
   interface PageGlobals {}

@@ -1,4 +1,4 @@
-// The prompt templates that the user has installed from a release. They change no project: the user may apply them to a style.
+// The prompt templates that the user has installed from a release. They change a project only if the user applies them there.
 import { Failure } from '../../rules/failure.ts';
 import { validateRelease } from '../../rules/release-validation.ts';
 import type { PromptsRelease } from '../../rules/releases.ts';

@@ -8,7 +8,7 @@ const read = (name: string, bytes: ArrayLike<number>, limits = {}) =>
 const body = (paragraphs: string) =>
   `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body>${paragraphs}</w:body></w:document>`;
 
-/** `patch` changes the entry's record in the directory. */
+/** `patch` changes the entry's record in the directory at the end of the ZIP file. */
 async function docx(content: string | Uint8Array<ArrayBuffer>, patch = (_entry: DataView) => {}, name = 'word/document.xml') {
   const zip = await (await writeZip([{ name, data: new Blob([content]) }], { tooLarge: '' })).arrayBuffer();
   patch(new DataView(zip, new DataView(zip).getUint32(zip.byteLength - 6, true)));

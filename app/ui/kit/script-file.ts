@@ -59,7 +59,7 @@ export async function docxText(file: Uint8Array | ArrayBuffer): Promise<string> 
   return Array.from(parsed.getElementsByTagNameNS(WORD_NAMESPACE, 'p'), paragraphText).join('\n');
 }
 
-/** Word stores a text box twice. Keeps the first copy that has text: an emoji has text only in its second copy, the fallback. */
+/** Word stores a text box or an emoji in two forms. Keeps only the first form that has text; for an emoji, that is the second. */
 function keepOneAlternative(document: XMLDocument): void {
   for (const alternatives of Array.from(document.getElementsByTagNameNS(COMPATIBILITY_NAMESPACE, 'AlternateContent'))) {
     const withText = Array.from(alternatives.children).filter(each => each.getElementsByTagNameNS(WORD_NAMESPACE, 't').length);

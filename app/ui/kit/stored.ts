@@ -41,7 +41,7 @@ export function stored(key: string, options: { session?: boolean } = {}): Stored
       try {
         store()?.removeItem(key);
       } catch {
-        // A store that can't be written holds nothing worth removing.
+        // If the store is switched off, there is nothing to remove.
       }
     },
     onChange(listener) {

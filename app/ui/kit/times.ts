@@ -43,7 +43,7 @@ export const beijingDay = (time = Date.now()): string => dayAt(time + BEIJING_OF
 /** "2026-11-02": the calendar day where the reader is. */
 export const localDay = (time: number): string => dayAt(time - new Date(time).getTimezoneOffset() * 60_000);
 
-/** The day `steps` later; empty when that is no day of the years 1 to 9999. */
+/** The day `steps` later, or an empty text if it is outside the years 1 to 9999. */
 export function shiftDay(day: string, steps: number): string {
   const moved = new Date(Date.parse(`${day}T00:00:00Z`) + steps * DAY_MS);
   const year = moved.getUTCFullYear();

@@ -66,7 +66,7 @@ function draw(): void {
   );
 }
 
-/** The dialog around this page doesn't get its key presses and clicks or know its height, so the page handles them. */
+/** The dialog around this page can't see the page's height, key presses and clicks. So the page sizes and closes the dialog. */
 function followDialog(frame: Element): void {
   const closeDialog = () => frame.closest<HTMLDialogElement>('#daveduRewardsDialog')?.close();
   new ResizeObserver(() => {

@@ -1,4 +1,5 @@
-// The two gift activities. The cloud decides the rules; this class keeps what it reports and sends one request at a time.
+// The two gift activities: daily sign-in and invitations. The cloud decides the rules. This class keeps the cloud's answers and
+// sends one request at a time.
 import { Failure } from '../../rules/failure.ts';
 import { failed, type Message, NO_MESSAGE } from '../kit/account/account-page.tsx';
 import { rewardDevice } from '../kit/account/reward-device.ts';

@@ -63,7 +63,7 @@ async function* piecesOf(body) {
   }
 }
 
-/** 本进程正在运行的任务的锁文件。进程以任何方式退出（包括 Ctrl+C）时都会移除，之后即可直接恢复。 */
+/** 本进程正在运行的任务的锁文件。进程退出时（包括 Ctrl+C）会移除，之后即可直接恢复；只有被强制终止时才会留下。 */
 const locks = new Set();
 const removeLocks = () => {
   for (const file of locks) rmSync(file, { force: true });

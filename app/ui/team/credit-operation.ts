@@ -1,5 +1,5 @@
-// Moves credits between the team and an employee, one operation at a time. An operation keeps its id, and no other can begin
-// until the cloud has confirmed it or has certainly not applied it.
+// Moves credits between the team and an employee, one operation at a time. While the outcome of an operation is unknown, only
+// this operation can be sent again, with the same id, so that the credits move only once.
 import { Failure } from '../../rules/failure.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';
 import { operationSlot, sendOnce } from '../kit/one-time.ts';
@@ -36,7 +36,7 @@ export const pendingSlot = (owner: string) =>
     unwritable: '无法保存操作记录，请允许此站点使用浏览器存储后重试',
   });
 
-/** True if the error proves that the operation wasn't applied. If it was also sent before, a refused session proves nothing. */
+/** True if the error proves that the operation wasn't applied. Some errors prove this only if no earlier attempt was sent. */
 export function isSettledBy(error: unknown, sentBefore: boolean): boolean {
   if (!(error instanceof Failure)) return false;
   const { status, code } = error;
@@ -44,7 +44,7 @@ export function isSettledBy(error: unknown, sentBefore: boolean): boolean {
   return status === 400 || status === 404 || status === 409;
 }
 
-/** The request names the account. In another account's session, the cloud would answer that the employee doesn't exist. */
+/** `owner` makes the request fail if another account has signed in. Otherwise, the cloud wouldn't find the employee. */
 async function send(owner: string, operation: TeamCreditOperation): Promise<Balances> {
   const path = `/api/agent/customers/${encodeURIComponent(operation.username)}/credits`;
   try {

@@ -43,7 +43,7 @@ export async function switchTaskStateForAuth(): Promise<void> {
   restoreServerTaskHistory().catch(() => undefined);
 }
 
-/** Paid tasks must be on the disk before the account leaves, so the task list is written once more. */
+/** Paid tasks must be on the disk before the user signs out, so the task list is written once more. */
 async function keepTasks(): Promise<void> {
   const key = taskStorageKey();
   if (!key || taskList.taskStorageReadyKey !== key) return;

@@ -1,4 +1,4 @@
-// Balance and models change while the page is open: a recharge, another price, a model switched off.
+// Reloads the balance and the models while the page is open, because a recharge or an administrator can change them.
 import { onPageEvent } from '../../rules/events.ts';
 import { inView } from '../kit/page/visible.ts';
 import { refreshCredits } from './account/credits.ts';

@@ -48,7 +48,7 @@ const LOCAL_SERVER = 'http://127.0.0.1:8787';
 
 const openedFromFile = () => location.protocol === 'file:';
 
-/** The page's own origin. It is used when no other server is configured. */
+/** The server that is used when none is configured. */
 export const FIXED_BACKEND_BASE = openedFromFile() ? LOCAL_SERVER : location.origin;
 
 // ---- Servers and addresses

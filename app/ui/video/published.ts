@@ -1,4 +1,4 @@
-// What other frames and scripts of the program find by name on this page's window. Everything else is a module export.
+// Publishes objects on this page's window, where other frames and scripts of the program find them by name.
 import { taskPresentation } from '../../rules/task-presentation.ts';
 import { DaveduVideoModelChoices } from '../../rules/video-model-choices.ts';
 import type { DaveduProjectTasks } from '../kit/contracts/video.ts';
@@ -46,7 +46,7 @@ function pageState(): VideoPageState {
   return Object.defineProperties({}, Object.fromEntries(fields)) as VideoPageState;
 }
 
-/** The versions of one video within a project, and where each is saved. */
+/** Functions for videos that have several versions. */
 export interface TaskVersions {
   displayTasks(tasks: readonly VideoTaskRecord[]): VideoTaskRecord[];
   clearTargets(

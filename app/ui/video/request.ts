@@ -26,7 +26,7 @@ export function isPlainObject(value: unknown): value is Record<string, unknown> 
   );
 }
 
-/** Names the provider behind a directly configured video service, for the page's own error texts. */
+/** The provider's name for error texts, found by the configured address of the video service. */
 const PROVIDERS: readonly [host: RegExp, label: string][] = [
   [/kontony/i, 'Kontony SD2 接口'],
   [/xingliu/i, '星流视频接口'],
@@ -62,7 +62,7 @@ export function appendQueryParam(rawUrl: string, key: string, value: string): st
 interface JsonRequestOptions {
   method?: string;
   headers?: Record<string, string>;
-  /** A plain object is sent as JSON text. Only sent with a method that has a body. */
+  /** A plain object is sent as JSON text. GET and HEAD requests send no body. */
   body?: string | FormData | Record<string, unknown> | null;
   timeoutMs?: number;
   signal?: AbortSignal;

@@ -35,12 +35,12 @@ test.each([
     () => composer.set({ images: [{ id: 'a', name: 'a', status: 'uploading' } as ReferenceImageItem] }),
     '参考素材仍在上传，请上传完成后再更新。',
   ],
-])('refuses a restart while %s, even if unsaved work may be lost', async (_case, change, text) => {
+])('refuses a restart while %s, even with `discardUnsaved`', async (_case, change, text) => {
   change();
   expect(await restart(true)).toBe(text);
 });
 
-test('a restart is refused if the work can’t be saved, unless it may be lost', async () => {
+test('a restart is refused if the work can’t be saved, unless `discardUnsaved` is set', async () => {
   expect(await restart()).toBe(true);
   document.body.dataset.studioView = 'models';
   expect(await restart()).toBe('请先保存当前设置，并返回项目首页或生成视频页面后再更新。');

@@ -60,7 +60,7 @@ export function showView(wanted: string, { updateHash = false, focus = false }: 
     if (section) section.hidden = name !== view;
   }
   const changed = document.body.dataset.studioView !== view;
-  // In this dialog the user pays to make a task of the list again, so it must not stay open over a view without that list.
+  // In this dialog the user pays to send a task again. It must not stay open over a view that doesn't show the task list.
   if (changed) closeModal('editPromptModal');
   document.body.dataset.studioView = view;
   for (const control of document.querySelectorAll<HTMLElement>('[data-studio-view]')) {
@@ -133,7 +133,8 @@ async function refreshApiAccess(): Promise<void> {
 
 function followAccount(): void {
   let due = false;
-  // One change of the account sends several events, some before the whole page shows it. So wait for the end of the turn.
+  // One change of the account sends several events, some of them before the page is up to date. Wait until the code that sends
+  // them has finished.
   onPageEvent(window, 'rozudovu:account-updated', () => {
     if (due) return;
     due = true;

@@ -1,4 +1,4 @@
-// The rail already has the navigation, so the asset library of the video page puts its tabs, actions and back button in one line.
+// Puts the tabs, actions and back button of the video page's asset library in one line, because the workspace has the navigation.
 
 export function compactAssets(page: Document): void {
   const view = page.getElementById('studioAssetsView');

@@ -1,6 +1,7 @@
 /**
- * What the rail needs to know about the shown page: whether it is a sign-in screen, which project it works in, and whether the
- * account is an administrator. The first two are read from that page's document each time, so they never belong to another page.
+ * What the rail (the list of tools beside the page) needs to know about the shown page: whether it is a sign-in screen, which
+ * project it works in, and whether the account is an administrator. The first two are read from that page's document each time,
+ * so they never belong to another page.
  */
 import { onPageEvent } from '../../rules/events.ts';
 import { isProjectPage } from '../../rules/routes.ts';

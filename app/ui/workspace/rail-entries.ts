@@ -1,4 +1,4 @@
-// The entries of the rail, and which of them belongs to the window's address.
+// The entries of the window's navigation rail, and which of them belongs to the window's address.
 import { isProjectPage } from '../../rules/routes.ts';
 import type { IconName } from '../kit/design/icon.tsx';
 

@@ -1,6 +1,6 @@
 /**
- * The navigation rail: the pages of the workbench, and the project of the shown page. It reads that page through mirror.ts and
- * changes almost nothing in it. Clicks are passed to the workspace, which opens the address.
+ * The navigation rail: the pages of the workbench, and the project of the shown page. It reads that page through mirror.ts.
+ * Clicks are passed to the workspace, which opens the address.
  */
 import './rail.css';
 import { render, type VNode } from 'preact';
@@ -115,7 +115,7 @@ export function startRail(): void {
   rail.id = 'creativeRail';
   rail.className = 'rail';
   rail.hidden = true;
-  // While the window has no title bar, the collapse button is in the rail. So the drawn part needs an element of its own.
+  // Preact renders only into this element, so it can't remove the collapse button, which may be in the rail too.
   const drawn = document.createElement('div');
   drawn.className = 'rail-content';
   rail.append(drawn);
@@ -282,7 +282,7 @@ export function startRail(): void {
     );
   }
 
-  /** Follows what the page in a frame says about itself, once for each document that the frame shows. */
+  /** Watches each page that the frame shows, so that the rail follows its changes. */
   function bindFrame(frame: HTMLIFrameElement): void {
     if (!frames.has(frame)) frame.addEventListener('load', synchronise);
     frames.add(frame);
@@ -290,7 +290,7 @@ export function startRail(): void {
       const page = frame.contentWindow;
       if (page?.document.body && page.location.href !== 'about:blank') bindPage(page);
     } catch {
-      // An error page of the browser has nothing to read.
+      // The browser's own error page can't be read.
     }
   }
 

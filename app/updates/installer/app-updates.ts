@@ -164,7 +164,7 @@ export class AppUpdates implements TransferProgress {
     await this.becomeReady(release);
   }
 
-  /** Returns the release of the running version if its installer is still there. It is hashed only when a delta needs it. */
+  /** Returns the running version's release if its installer is still there. The file is hashed only when a delta needs it. */
   private async asBase(stored: unknown): Promise<VerifiedRelease | null> {
     const release = this.verified(stored);
     if (release.version !== this.options.currentVersion || release.bytes > MAX_INSTALLER) return null;

@@ -1,4 +1,4 @@
-/** Brings an accepted installer into the cache: built from a delta if one fits, otherwise downloaded. Continues earlier tries. */
+/** Puts a release's installer into the cache: built from a delta if one fits, otherwise downloaded. Continues earlier tries. */
 import { open, rm } from 'node:fs/promises';
 import { hashFile } from '../../library/proved-file.ts';
 import { Failure } from '../../rules/failure.ts';

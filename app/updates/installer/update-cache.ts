@@ -16,12 +16,12 @@ const MAX_RESULT_BYTES = 4096;
 const INSTALLER_FILE = /^[0-9a-f]{64}\.(?:exe|part|exe\.delta-part)$/;
 const RESULT_FILE = /^install-[0-9a-f-]{36}\.result\.json$/;
 
-/** What the next start has to know. The two highest values keep an old feed or release from coming back. */
+/** What the next start has to know. `highestSignedAt` and `highestRevision` prevent a return to an older feed or release. */
 export interface AppUpdateState {
   highestSignedAt: number;
   highestRevision: number;
   release: AppRelease | null;
-  /** The release of the running version, when its installer is still there: a delta copies from it. */
+  /** The running version's release, if its installer is still there. A delta update copies unchanged parts of that installer. */
   base: AppRelease | null;
 }
 
@@ -114,8 +114,8 @@ export class UpdateCache {
   async writeState(state: AppUpdateState): Promise<void> {
     await this.ensureDirectory();
     const text = recordText(state, 0);
-    // `readState` refuses a longer file, so the two highest values would be lost, too. Save the state without the releases: the
-    // next check gets them from the cloud.
+    // `readState` refuses a longer file, so `highestSignedAt` and `highestRevision` would be lost, too. Save the state without
+    // the releases: the next check gets them from the cloud.
     const fits = Buffer.byteLength(text) <= MAX_STATE_BYTES;
     await writeBytes(join(this.directory, 'state.json'), fits ? text : recordText({ ...state, release: null, base: null }, 0));
   }

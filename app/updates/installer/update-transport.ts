@@ -1,6 +1,6 @@
 /**
- * Fetches feeds, plans and installers. It uses the user's proxy settings but nothing else of the session, so the servers of these
- * files learn nothing about the account. Redirects are returned, not followed, because each one has to be checked.
+ * Fetches the files of a program update. It uses the user's proxy settings but nothing else of the session, so the servers of
+ * these files learn nothing about the account. Redirects are returned, not followed, because each one has to be checked.
  */
 import type { Fetch } from '../../road/fetch.ts';
 import { Failure } from '../../rules/failure.ts';

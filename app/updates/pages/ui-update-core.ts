@@ -72,12 +72,12 @@ export function validateManifest(value: unknown, runtime?: string): PageBundleMa
 
 /** Program files in any folder, and the settings that they read at the start. */
 const PROGRAM_FILE = /\.([cm]?js|ps1)$|^(config|package)\.json$/;
-/** The pages themselves, the libraries, and what only the demonstration needs. */
+/** The pages themselves, the libraries, hidden files, and what only the demonstration needs. */
 const SKIPPED = /^(ui$|node_modules$|\.|demo-)/;
 
 /**
- * Identifies one build of the main process, because pages are made for the bridges and answers of exactly that build. `shell` is
- * the version of Node.js. The files are sorted by character codes, so that the system's language changes nothing.
+ * Identifies one build of the main process. Pages work only with the build that they were made for. `shell` is the version of
+ * Node.js. The files are sorted by character codes, so that the system's language changes nothing.
  */
 export async function runtimeFingerprint(folder: string, shell: string): Promise<string> {
   const files = await programFiles(folder);

@@ -95,7 +95,7 @@ it('keeps new pages after ten healthy seconds in a row', async () => {
 it.each<[string, Gate]>([
   ['never get ready', () => false],
   ['hang', () => new Promise(() => {})],
-  ['have no gate', () => Promise.reject(new Error('navigating'))],
+  ['answer with an error', () => Promise.reject(new Error('navigating'))],
 ])('restores the old pages after a minute if the new pages %s', async (_what, gate) => {
   const app = await startWithNewPages(gate);
   await app.seconds(60);

@@ -107,7 +107,7 @@ async function handOver(options: HandoffOptions): Promise<InstallerHandoff> {
     version,
   };
   await removeProgramCopies(directory);
-  // The installer replaces the program's executable, which can't be running then. So a copy runs the script of the same name.
+  // The installer replaces the program's executable, so the second process runs from a copy.
   await copyFile(process.execPath, `${base}.exe`);
   await copyFile(options.program, `${base}.cjs`);
   await writeFile(`${base}.json`, JSON.stringify(job));

@@ -1,6 +1,6 @@
 /**
- * The entry of the installing process. The copied executable runs this file, which has the same name and is in the same folder.
- * It is built as a single file and needs nothing of the installed program, whose files are about to be replaced.
+ * Installs an update. A copy of the program's executable, in the same folder and with the same name, runs this file. All its code
+ * is built into one file, because the installer replaces the files of the installed program.
  */
 import { type SpawnOptions, spawn } from 'node:child_process';
 import { chmod, readFile, readlink } from 'node:fs/promises';
@@ -27,8 +27,8 @@ const warn = async (message: string) => {
 };
 
 const windows: InstallSystem = {
-  // On Windows, Node.js can't tell which executable a process runs. But it knows the process that started this one, and that is
-  // the program in the job.
+  // On Windows, Node.js can't tell which executable a process runs. But the installed program has started this process, so it is
+  // enough to compare the number with that of the parent process.
   runs: async pid => process.ppid === pid,
   async hasEnded(pid) {
     try {

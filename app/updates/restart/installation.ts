@@ -37,7 +37,7 @@ const isFile = (path: string) =>
   );
 const textOf = (path: string) => readFile(path, 'utf8').catch(() => null);
 
-/** `base` is the path that the files of this hand-off share, without their endings. Resolves with the exit code. */
+/** `base` is the common path of this update's job files, without an ending such as `.json`. Resolves with the exit code. */
 export async function runInstallation(base: string, system: InstallSystem): Promise<0 | 1> {
   let job: InstallerJob | null = null;
   const report = (result: InstallerResult) =>
@@ -74,8 +74,8 @@ export async function runInstallation(base: string, system: InstallSystem): Prom
     // Install only if the program ended for this update. After a crash or another exit, not everything may have been saved.
     if ((await isCancelled()) || (await textOf(`${base}.commit`)) !== token) return 0;
 
-    // Node.js can't keep other programs from writing to the file, so check it again right before the start. Once it runs, the
-    // system protects it.
+    // Node.js can't keep other programs from writing to the installer, so check it again right before the start. Once the
+    // installer runs, the system protects it.
     if (!(await isGenuine())) throw new Error('Installer changed after preparation');
     const code = await system.install(installer, installDirectory);
     if (code !== 0) throw new Error(`Installer failed with code ${code}`);

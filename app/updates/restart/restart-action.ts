@@ -27,7 +27,7 @@ export function createRestartAction(options: RestartActionOptions): (order: Rest
       if (handoff) await handoff.commit();
       else withdraw = app.relaunch();
       leaving.exiting = true;
-      // Start the time limit only after this, because the program's last writes can take longer.
+      // The time limit below starts only after `quit`, because the program's last writes can take longer.
       await app.quit();
       await pause(options.survivedMs ?? 1500);
       const window = getWindow();

@@ -119,7 +119,7 @@ it.each<[string, string, (state: State) => void]>([
   await usable(all);
 });
 
-it('gives up when it is released while it prepares', async () => {
+it('stops preparing the restart when `release` is called', async () => {
   const all = setUp();
   all.state.busy = 'downloads';
   const prepared = all.gate.prepare();

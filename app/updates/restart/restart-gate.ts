@@ -19,14 +19,14 @@ export interface UpdatePauseHooks {
 export interface UpdateRestart {
   /** The first layer for every request: refuses writes while a restart is being prepared. */
   handle(request: Request, dispatch: Fetch): Promise<Response>;
-  /** Resolves when no work is running and everything is on the disk. Writes stay refused until `release` or the end. */
+  /** Resolves when no work is running and everything is on the disk. Writes stay refused until `release` is called. */
   prepare(options?: { discardUnsaved?: boolean }): Promise<true>;
   release(): Promise<void>;
   info(): { preparing: boolean; locked: boolean; ready: boolean; pendingWrites: number };
 }
 
 export interface UpdateRestartOptions {
-  /** The cookies, which are written before the end. What pages have stored is written when the window closes. */
+  /** Writes the cookies to the disk. What pages have stored is written when the window closes. */
   session: { flush(): Promise<void> };
   getWindow(): Pick<DesktopWindow, 'isDestroyed' | 'run'> | null;
   /** None in a demonstration without a media library. */

@@ -38,7 +38,7 @@ export function saveProvider(cloud: Cloud, provider: Provider, key: KeptKey | un
   return providerView(changeAndUpdateModels(cloud, () => providersOf(cloud).set(String(provider.id), next)));
 }
 
-/** Removes the activation code from a configuration and returns it. It is secret, and operators can read configurations. */
+/** Takes the secret activation code out of a configuration, because operators can read configurations. */
 export function takeActivationCode(config: ModelCallConfig | undefined): KeptKey | undefined {
   const fixed = config?.request_config?.fixed;
   if (!isJson(fixed)) return undefined;

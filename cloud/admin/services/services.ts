@@ -1,4 +1,3 @@
-// The administration of what is sold: providers, models and AI services.
 import type { Route } from '../../core/http.ts';
 import type { Cloud } from '../../index.ts';
 import { activityRoutes } from './activity.ts';

@@ -1,5 +1,5 @@
-// Stands in for the upstream services that the administration asks. None is really called, so no key is kept, only a digest that
-// tells it from other keys. A key that contains "invalid" is one that its service rejects.
+// Stands in for the upstream services that the administration asks. None is really called, so a digest of each key is enough. A
+// key that contains "invalid" counts as rejected by its service.
 import { createHash } from 'node:crypto';
 import { type DiscoveredModel, KEY_NEEDED_AGAIN } from '../../../app/rules/video-models.ts';
 import { type Call, Refusal, text } from '../../core/http.ts';

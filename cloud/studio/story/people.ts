@@ -1,5 +1,5 @@
-// Finds the people in a story. Three things count as a name: a family name with one or two more characters in the subject's
-// place, a role or title such as 掌柜 or 母亲, and the word before a verb of speaking.
+// Finds the people in a story and guesses who is male or female. Names come from cast lists, or are recognised by family names,
+// roles and titles such as 掌柜 or 母亲, and verbs of speaking.
 import { withoutPlaces } from './places.ts';
 import { clausesOf, distinct, linesOf, narrationOf, spokenLine } from './sentences.ts';
 
@@ -96,7 +96,7 @@ export function peopleOf(text: string, known: readonly string[] = []): string[] 
     .sort((a, b) => text.indexOf(a) - text.indexOf(b));
 }
 
-/** The people that a passage names, in its order. */
+/** Returns the people named in `passage`, in the order of their first appearance. */
 export const mentioned = (passage: string, people: readonly string[]): string[] =>
   people.filter(name => passage.includes(name)).sort((a, b) => passage.indexOf(a) - passage.indexOf(b));
 

@@ -46,6 +46,6 @@ test.each(STORIES)('the screenplay of "%s" has the right people, speakers and sc
   expect(lines.filter(line => line.startsWith('第'))).toEqual(headings);
   const shots = splitIntoShots({ text: script, context: '', knownPeople: [], style: '' });
   expect(shots.filter(shot => shot.prompt.includes('\n对白：'))).toHaveLength(speakers.split(' ').length);
-  // No words are left over that only said who speaks.
+  // Words that only said who speaks, such as “颤声道”, are gone.
   expect(lines.filter(line => /^△.{0,4}(?:终于|颤声|[冷陪强]|淡淡|[说道问])。$/.test(line))).toEqual([]);
 });

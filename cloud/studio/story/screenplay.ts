@@ -48,7 +48,7 @@ function scenesOf(paragraphs: readonly string[], { people, pieces }: ReturnType<
     const place = (moves ? named : open?.place) ?? places[0] ?? '故事现场';
     const time = daytimeOf(narration.slice(0, 30)) ?? open?.time ?? opening;
     if (heading) scenes.push({ ...heading, lines: [] });
-    // A place that is named right after a scene began is only looked at, so no new scene begins there.
+    // A place that is named right after a scene began is usually only seen or mentioned, so it begins no new scene.
     else if (!open || (open.lines.length > 1 && (place !== open.place || LATER.test(paragraph))))
       scenes.push({ place, time, indoors: isIndoors(place), lines: [] });
     if (!heading) scenes.at(-1)?.lines.push(...paragraphLines(pieces[index] ?? [], people));

@@ -1,4 +1,5 @@
-// A story as lines and sentences. Everything here is a verbatim piece of the text, so it can be quoted as evidence.
+// Finds lines, sentences, speeches and chapter titles in a story. A `Span` is a verbatim piece of the story, so it can be quoted
+// as evidence.
 
 export interface Span {
   start: number;
@@ -7,7 +8,7 @@ export interface Span {
 
 const CLOSERS: Record<string, string> = { '“': '”', '「': '」', '『': '』', '"': '"' };
 export const QUOTATION = /“[^“”\n]*”|「[^「」\n]*」|『[^『』\n]*』|"[^"\n]*"/g;
-/** A quotation without a mark at its end is a name or an inscription, not speech. */
+/** A quotation without punctuation at its end is a name or an inscription, not speech. */
 export const isSpeech = (quotation: string): boolean => /[。！？!?…，,—]/.test(quotation.slice(-2, -1));
 
 /** A line that says who speaks: 林雪（低声）：快走。 */

@@ -105,7 +105,7 @@ function design(
   const sounds = SOUNDS.filter(([sign]) => sign.test(action)).map(([, sound]) => sound);
   const { setting } = o;
   const shown = [...new Set([...present, ...spoken.map(line => line.speaker)])];
-  // The time has a line of its own, because a batch expects a picture for every word in the lines of place and people.
+  // The time has a line of its own: the video page expects a reference picture for each name in the place and people lines.
   const prompt = [
     setting && `场景：${setting.place}`,
     shown.length > 0 && `出场人物：${shown.join('、')}`,

@@ -1,4 +1,4 @@
-/** The proxy that a program under Wine uses. It reaches the simulated cloud under its real addresses, and nothing else. */
+/** The proxy that a program under Wine uses. Requests to the real cloud's hosts reach the simulated cloud; all others fail. */
 import { once } from 'node:events';
 import { writeFile } from 'node:fs/promises';
 import { createServer as createHttpServer } from 'node:http';

@@ -28,7 +28,7 @@ interface Report {
 
 /**
  * Copies the project and installs its packages for Windows. The copy is outside this project, because the project's tools would
- * take it for a package.
+ * treat it as one of their packages.
  */
 async function copyProject(): Promise<string> {
   const folder = await fetchLocked(join(tmpdir(), 'davedu-windows'), WINDOWS);

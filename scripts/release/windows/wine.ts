@@ -53,7 +53,7 @@ export async function openWine(): Promise<Wine> {
   await writeFile(join(folder, 'random.def'), RANDOM_LIBRARY);
   const library = join(prefix, 'drive_c/windows/system32/bcryptprimitives.dll');
   execFileSync('ld', ['-m', 'i386pep', '--shared', '-e', '0', '-o', library, join(folder, 'random.def')]);
-  // Some of these folders are links to the real home. Replace them with empty folders.
+  // Wine links some of the user's folders to the real home folder. Replace these links with empty folders.
   const home = join(prefix, 'drive_c/users', (await readdir(join(prefix, 'drive_c/users'))).find(name => name !== 'Public')!);
   for (const name of await readdir(home)) {
     if (!(await lstat(join(home, name))).isSymbolicLink()) continue;

@@ -1,4 +1,4 @@
-// Runs the face network. It supports only the operators and shapes that this network uses.
+// Runs the network that finds faces. Only the operators and shapes of this network are supported.
 import { convolve, type MapDims } from './convolutions.ts';
 import { faceNetwork, loadModelWeights, type Operation, type Tensor } from './network.ts';
 import { TensorPool } from './tensor-pool.ts';
@@ -95,7 +95,7 @@ export function runYuNetGraph(data: Float32Array, width: number, height: number)
   if (!isSide(width) || !isSide(height) || data.length !== 3 * width * height) throw new Error('Invalid YuNet input tensor');
   const { ops } = faceNetwork();
   const values = new Map(loadModelWeights()).set('input', { dims: [1, 3, height, width], data });
-  // Count each head as used once more, so that it isn't released before the end.
+  // Count each head as used once more, so that its memory isn't reused before the end.
   const consumers = new Map<string, number>();
   for (const name of [...ops.flatMap(({ inputs }) => inputs), ...HEADS]) consumers.set(name, (consumers.get(name) ?? 0) + 1);
   try {

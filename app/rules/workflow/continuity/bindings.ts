@@ -1,4 +1,4 @@
-// Fits a shot's bindings to its text: characters who aren't seen lose their pictures, and those who speak get their voice.
+// Removes the pictures of characters, scenes and props that a shot's text doesn't show, and gives the speakers their voices.
 // No screen uses this module.
 import { setOwn } from '../../records.ts';
 import { bindingCandidates, type Presence, type PresenceState, shotPresence } from './presence.ts';

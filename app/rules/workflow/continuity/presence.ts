@@ -82,7 +82,7 @@ function speakerLabels(source: string): string[] {
   });
 }
 
-/** Every character and scene that may be bound to the shot, each once. */
+/** Every character and scene that may belong to the shot, each once. */
 export function bindingCandidates(
   shot: ContinuityShot,
   data: ContinuityData = {},

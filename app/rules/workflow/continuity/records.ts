@@ -84,7 +84,7 @@ export interface ContinuityShot {
   prompt?: string;
   analysis?: { prompt?: string; assets?: NamedAsset[] };
   manualRefs?: string[];
-  /** The user's own list, which replaces every proposal. */
+  /** The references that the user chose. If this list exists, the program adds none of its own. */
   videoReferenceIds?: string[];
   /** By the id of the main asset. */
   assetVersions?: Record<string, AssetVersionBinding>;

@@ -1,4 +1,4 @@
-// The kinds of lines in a shot's text. Declarations say which asset is bound to what; they are not part of the scene.
+// The kinds of lines in a shot's text. Declaration lines only list the shot's assets, for example "林晚=@图1".
 // No screen uses this module.
 import { identityName } from './records.ts';
 

@@ -1,4 +1,4 @@
-// Turns the image service's settings into the texts of a form, and these into the request that saves them.
+// Turns the image service's settings into the texts of a form, and the edited form into the request that saves it.
 import { Failure } from '../../../rules/failure.ts';
 import { KEY_NEEDED_AGAIN } from '../../../rules/video-models.ts';
 

@@ -1,5 +1,5 @@
-// Asks the cloud for one real picture, made with the saved settings. It may cost money, so the request has no time limit and is
-// never repeated.
+// Asks the cloud for one real picture, made with the saved settings. The picture may cost money, so the request is never
+// repeated. A time limit could lose a picture that is already paid for, so there is none.
 import { Failure } from '../../../rules/failure.ts';
 import { messageInReply, request, RequestFailure } from '../../kit/request.ts';
 

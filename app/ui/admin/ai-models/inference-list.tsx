@@ -1,4 +1,4 @@
-// The reasoning models that users can choose.
+// The administrator's list of reasoning models.
 import type { VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
 import { Badge } from '../../kit/design/marks.tsx';

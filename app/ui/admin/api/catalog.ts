@@ -8,7 +8,6 @@ export const modelPath = (id: string, rest = ''): string => `/api/admin/models/$
 
 export const MODEL_CHANGED = '模型已变化，请刷新';
 
-/** Names and explanations of the billing modes. */
 export const BILLING: Record<BillingMode, { name: string; short: string; hint: string }> = {
   per_task: { name: '按次计费', short: '按条', hint: '每个视频按所选分辨率的单价收费，与秒数无关。' },
   per_second: {

@@ -1,4 +1,4 @@
-// The state of the balance monitor's page. The cloud does every query; the page reads its snapshot and asks for checks.
+// The state of the balance monitor's page. The cloud queries the balances. The page reads the results and asks for new checks.
 import { messageOf } from '../../../rules/failure.ts';
 import { messageInReply, request, RequestFailure, withUserMessage } from '../../kit/request.ts';
 import type { Message } from '../frame/parts.tsx';

@@ -1,4 +1,4 @@
-// Adds or edits one watched platform.
+// The dialog that adds, edits or deletes a platform whose balance is monitored.
 import type { VNode } from 'preact';
 import { Failure } from '../../../rules/failure.ts';
 import { own } from '../../../rules/records.ts';

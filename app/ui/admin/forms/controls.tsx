@@ -111,7 +111,7 @@ export function Group({ legend, children, ...native }: GroupProps): VNode {
   );
 }
 
-/** For a form's `onInvalidCapture`: the browser can't point at a wrong field inside a closed fold. */
+/** For a form's `onInvalidCapture`: the browser can't point at a wrong field inside a closed `<details>`. */
 export const unfoldWrongField = (event: Event): unknown =>
   (event.target as HTMLElement).closest('details')?.toggleAttribute('open', true);
 

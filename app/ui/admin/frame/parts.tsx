@@ -9,7 +9,7 @@ import type { AdminConsole } from './console.ts';
 
 const NUMBERS = new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 6 });
 
-/** Grouped, with at most six decimals; an empty value is 0. */
+/** With separators for thousands and at most six decimals. An empty value is 0. */
 export const number = (value: unknown): string => NUMBERS.format(Number(value || 0));
 
 /** A number for narrow cells. It can only break at its decimal point: broken elsewhere, it would look like a smaller number. */
@@ -86,7 +86,7 @@ export function Metrics({ id, figures }: { id?: string; figures: readonly Figure
   );
 }
 
-/** Ties a text of a form's state to its control: `<input class="input" {...bind(admin, form, 'note')} />`. */
+/** Connects an input with one text of `form`: `<input class="input" {...bind(admin, form, 'note')} />`. */
 export function bind<Name extends string>(page: { redraw(): void }, form: Record<NoInfer<Name>, string>, name: Name) {
   return {
     value: form[name],
@@ -158,7 +158,7 @@ interface ConsoleDialogOptions extends Omit<DialogOptions, 'label' | 'body'> {
   content(dismiss: () => void): DialogContent;
 }
 
-/** A dialog with a head and a close button that is redrawn with the console and closes when the administrator's work ends. */
+/** A dialog with a title and a close button. It is redrawn with the console, and closes when the administrator is signed out. */
 export function openConsoleDialog(admin: Pick<AdminConsole, 'onRedraw' | 'signal'>, options: ConsoleDialogOptions): OpenDialog {
   const dismiss = () => dialog.dismiss();
   const frame = ({ title, line, body }: DialogContent) => (

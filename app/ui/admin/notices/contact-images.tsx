@@ -1,4 +1,4 @@
-// The two QR codes behind "联系客服". If another picture is chosen during a check, only the newest one counts.
+// The admin tab for the two QR codes behind "联系客服".
 import './notices.css';
 import type { VNode } from 'preact';
 import { useRef } from 'preact/hooks';

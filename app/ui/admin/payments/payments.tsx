@@ -294,8 +294,8 @@ export function createPaymentsTab(page: Page, request: PaymentRequest = requestC
   }
 
   /**
-   * Unsaved edits are kept, together with the id of the settings that they are based on. By this id the cloud notices if another
-   * operator has saved since.
+   * Keeps unsaved edits, except the key. The id of the settings that they are based on is kept, too: by this id the cloud notices
+   * if another operator has saved since.
    */
   function forget(): void {
     orders.forget();

@@ -1,4 +1,4 @@
-// The client in a phone's browser, where several tabs share one sign-in and one journal.
+// The admin client in a phone's browser. Several tabs share one sign-in and one record of the unfinished balance change.
 import { HEADER_NAMES } from '../../../rules/cloud-paths.ts';
 import { databases } from '../../../rules/databases.ts';
 import { objectOf } from '../../../rules/records.ts';

@@ -4,7 +4,7 @@ import { CAIGOU_BASE_URL, LINGHUI_BASE_URL, VINTED_BASE_URL } from '../../../rul
 import type { ModelCallConfig, ProviderOptions, RequestConfig } from '../../../rules/video-models.ts';
 import { isPlainAddress, isVintedProvider, WANXIANG_CREATE_PATH, withoutEndSlashes } from './recognisers.ts';
 
-/** The id of this channel's only model in the catalog. The provider itself uses another id. */
+/** The toolbox's only model has this id in the catalog. The toolbox itself uses another id. */
 export const TOOLBOX_MODEL_ID = 'toolbox-ziri-2.5-vy';
 
 const BEARER = { auth_type: 'bearer', auth_header: 'Authorization', auth_prefix: 'Bearer ' };
@@ -166,7 +166,7 @@ export function vintedRozudovuOptions(baseUrl = VINTED_BASE_URL): ProviderOption
   };
 }
 
-/** Both protocols at the Wanxiang address take reference media inside the request. */
+/** For Chaosheng and Wanxiang, which take reference media inside the request. */
 const EMBEDDED_MEDIA = {
   ...mediaFields('imagesBase64', 'videosBase64', 'audiosBase64'),
   model_field: 'modelId',

@@ -1,5 +1,5 @@
-// An administrator's action on an account's balance. After a lost reply the action is kept: if the same dialog is opened again,
-// it shows what was sent and sends that again.
+// An administrator's action on an account's balance or rewards. After a lost reply the action is kept: if the same dialog is
+// opened again, it shows what was sent and sends that again.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { ledgerText } from '../../../rules/prices.ts';
 import { Button } from '../../kit/design/button.tsx';

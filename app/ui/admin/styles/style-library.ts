@@ -216,7 +216,7 @@ export class StyleLibrary {
     });
   }
 
-  /** Returns an import for the style and purpose on the screen. It throws if others are shown by the time it ends. */
+  /** Returns a function that imports a prompt for the style and purpose shown now. It throws if the user switches to others. */
   aimImport(): (file: File) => Promise<void> {
     const { current, purpose } = this;
     const guard = () => {

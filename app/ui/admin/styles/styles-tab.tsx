@@ -1,4 +1,4 @@
-// The tab "画风管理": the list of public art styles beside the form of one.
+// The tab "画风管理": a list of the public art styles, and the form of the chosen one.
 import './styles.css';
 import type { VNode } from 'preact';
 import { useRef } from 'preact/hooks';

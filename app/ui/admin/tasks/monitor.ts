@@ -1,5 +1,5 @@
 // One page of all users' tasks, read again two seconds after each reply while the tab is in view. Only one request runs at a
-// time: the operator's requests replace a running one, the timer's wait for it.
+// time. A request of the operator replaces the running one; a request of the timer waits for it.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { inView } from '../../kit/page/visible.ts';

@@ -88,7 +88,7 @@ export interface CanvasImageJob extends CanvasJob {
   orderedAt?: number;
   error?: string;
   failed?: number;
-  /** The indexes of the pictures that don't need to be copied any more. */
+  /** The indexes of the pictures that were copied into the project, or that the cloud no longer has. */
   copied?: number[];
 }
 

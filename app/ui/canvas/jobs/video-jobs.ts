@@ -1,6 +1,7 @@
 // Generates videos from a card. The video page's service orders and pays for them. Each video has its own key, and is submitted
-// only if the cloud doesn't know that key. The status "submitting" is stored first. From then on, the page never submits it again
-// and only looks for its order. If the order never arrived, the video fails as soon as the cloud has closed the key.
+// only if the cloud doesn't know that key. The status "submitting" is stored first. From then on, the page never submits the
+// video again and only looks for its order. If there is none, the cloud closes the key, so that no order can arrive later. The
+// video then fails.
 import { resourcePath } from '../../../rules/cloud-paths.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';

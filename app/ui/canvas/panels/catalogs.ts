@@ -24,7 +24,7 @@ function priceListRows(entries: unknown[]): VideoRow[] {
 }
 
 export class Catalogs {
-  /** The state of loading the image configuration and the video price list. */
+  /** The image configuration and the video price list load together and share this state. */
   modelState: LoadState = 'idle';
   videoCatalogState: LoadState = 'idle';
   imageFailed = false;

@@ -1,4 +1,4 @@
-// The bar above the one selected card, and what its buttons do.
+// The bar above the one selected card, and two of its actions: the download and the dialog with details.
 import type { VNode } from 'preact';
 import { Failure } from '../../../rules/failure.ts';
 import { fileName } from '../../../rules/file-names.ts';

@@ -1,4 +1,4 @@
-// Places the action bar and the settings beside their card, in the window's pixels.
+// Places a card's action bar above it, and its settings below or beside it.
 import { type Box, clamp, type Size } from '../board/geometry.ts';
 import { elements } from '../page/elements.ts';
 

@@ -1,4 +1,4 @@
-// What pointer, keys, menu and files need from the page, and which card, link or group an event belongs to.
+// Shared by the code for pointer, keys, menu and files: what it needs from the page, and which card, link or group an event hit.
 import type { Point } from '../board/document.ts';
 import type { Editor } from '../board/editor.ts';
 import type { BoardStore } from '../board/store.ts';

@@ -22,8 +22,8 @@ function newLink(id: string): DrawnLink {
 
 export interface Links {
   /**
-   * Links of `lifted` cards get layers of their own, so moving them doesn't repaint the rest of the board. A link between two
-   * lifted cards keeps its shape and is moved as a whole.
+   * `lifted` cards are being dragged. Their links get layers of their own, so the rest of the board isn't repainted. A link
+   * between two lifted cards keeps its shape and is moved as a whole.
    */
   drawEdges(edges: readonly CanvasEdge[], boxes: ReadonlyMap<string, Box>, lifted: ReadonlySet<string>): void;
   /** Updates links whose cards have moved. */

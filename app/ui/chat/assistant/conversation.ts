@@ -1,4 +1,4 @@
-// The stored document of one conversation, and the changes to it that need no screen.
+// The stored document of one conversation, and functions that read or change it.
 import type { Frame } from '../../../rules/chat-conversation.ts';
 import { Failure } from '../../../rules/failure.ts';
 import type { ImageJobRequest } from '../../kit/image-job.ts';
@@ -161,7 +161,7 @@ function exchangeOf(from: Exchange): Required<Exchange> {
   return { history, pending, draft, draftFiles, retry, mode };
 }
 
-/** Takes a conversation out of the archive, and sets the current one aside unless it is empty. */
+/** Takes a conversation out of the archive, and puts the current one there unless it is empty. */
 export function restoreArchived(value: AssistantConversation, index: number): AssistantConversation {
   const entry = value.archive?.[index];
   if (!entry) throw new Failure('历史对话已变化，请重新打开');

@@ -1,4 +1,4 @@
-// A reply as markup. Every character is escaped before anything else happens, so only the few elements named here can appear.
+// Converts a chat reply to HTML. All text of the reply is escaped, so only the elements written in this file can appear.
 import { escapeHtml } from '../../../rules/text.ts';
 
 const FENCE = /^\s*```/;

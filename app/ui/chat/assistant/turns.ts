@@ -1,5 +1,5 @@
-// The life of a turn. Its request gets an id and is stored before it is sent, and every later attempt sends the same id and body.
-// The request ends when the cloud answers, when the user stops it, or when the cloud finally refuses it.
+// Sends messages to the assistant and saves the answers. A request gets an id and is stored before it is sent, and every later
+// attempt sends the same id and body. It ends when the cloud answers or finally refuses it, or when the user stops it.
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';
@@ -245,7 +245,7 @@ export class Turns {
     this.host.save(completeTurn(this.host.doc.value, { ...turnOf(pending, startedAt), stopped: true }, pending));
   }
 
-  /** Removes missing files from the message. They have no chip, so the user couldn't remove them and could never send it. */
+  /** Removes missing files from the message. The user can't see or remove them, so the message could never be sent. */
   private dropFiles(ids: string[], retry: boolean): void {
     const { value } = this.host.doc;
     const kept = messageState(value, retry).draftFiles?.filter(id => !ids.includes(id));

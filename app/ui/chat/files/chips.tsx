@@ -1,4 +1,4 @@
-// The attachments in the composer and under a question.
+// The attachments in the composer and under a question, and the button that adds files.
 import type { VNode } from 'preact';
 import { useRef } from 'preact/hooks';
 import { Button, IconButton } from '../../kit/design/button.tsx';

@@ -1,5 +1,5 @@
-// Reads an attached file once, because the cloud accepts only text and JPEG pictures. Text is extracted; pictures, videos and
-// scanned pages become a few frames. `reading` tells the user and the model what was read and what wasn't.
+// Turns an attached file into text and JPEG pictures, because the cloud accepts nothing else. Pictures, videos and scanned pages
+// become a few frames. `reading` tells the user and the model what was read and what wasn't.
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import type { Frame } from '../../../rules/chat-conversation.ts';
 import { deadline } from '../../../rules/deadline.ts';

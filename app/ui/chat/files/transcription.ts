@@ -1,4 +1,4 @@
-// Turns the speech in an attached file into text. This costs money, so the request's id is stored with the file before sending.
+// Turns the speech in an attached file into text. The request's id is stored with the file first, so a retry isn't charged again.
 import { Failure } from '../../../rules/failure.ts';
 import { messageInReply, request } from '../../kit/request.ts';
 import type { ChatFileStore } from './store.ts';

@@ -1,4 +1,4 @@
-// The model that answers a conversation: the project's own chat route when it has one, else the account's chat settings.
+// The model that answers a conversation. The project's own setting for chat comes first, then the account's.
 import type { EventDetails } from '../../../rules/events.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { type InferenceModel, inferencePriceLabel } from '../../../rules/inference-models.ts';

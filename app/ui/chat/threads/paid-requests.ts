@@ -13,10 +13,10 @@ import {
 } from '../assistant/conversation.ts';
 import type { ChatIndex, ChatThreadEntry } from './chat-index.ts';
 
-/** After this time the key-value store has long been written. */
+/** By then the key-value store has certainly reached the disk. */
 const KEEP_MS = 10 * 60_000;
 
-/** The request of a reply, or a turn with its new image job. */
+/** The request for a reply, or a turn with its new image job. */
 export type PaidRequest = { pending: AssistantPendingRequest } | { turn: AssistantTurn };
 
 interface Row {

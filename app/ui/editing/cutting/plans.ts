@@ -1,4 +1,4 @@
-// The plan of the page: building it, dropping it, and changing its segments.
+// The edit plan: building it, dropping it, and changing its segments.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { hasCurrentVision } from '../analysis/clip.ts';
 import type { Editor } from '../page/editor.ts';
@@ -11,7 +11,7 @@ export type Plans = ReturnType<typeof createPlans>;
 export function createPlans({ shell, form, project, review, progress, router, layout, preview, outputs }: Editor) {
   const { state } = shell;
   const list = {
-    /** Grows with every new plan, so that its rows are created again, without anything that was typed into the old ones. */
+    /** Grows with every new plan. The list then creates its rows again, without text that was typed into the old ones. */
     revision: 0,
     isOpen: false,
     failure: '',
@@ -54,7 +54,7 @@ export function createPlans({ shell, form, project, review, progress, router, la
     return true;
   }
 
-  /** Builds a plan if there is none yet. Returns false and shows the reason if that isn't possible. */
+  /** Builds a plan if there is none yet. Returns false if that isn't possible. */
   function ensurePlan(): boolean {
     try {
       return state.plan !== null || buildPlan();

@@ -1,5 +1,5 @@
-// Episodes, their endings ("hooks") and the export wait until the user has seen and confirmed the project's effects. Both steps
-// are remembered as signatures. Any change of the look changes the signature, so the effects must be confirmed again.
+// Episodes, their endings ("hooks") and the export wait until the user has seen and confirmed the project's effects. A signature
+// records which look was seen, and which was confirmed. A changed look has another signature, so it must be confirmed again.
 import { hasCurrentVision } from '../analysis/clip.ts';
 import { isKept, type Project } from '../page/project.ts';
 import type { SettingsForm } from '../page/settings-form.ts';

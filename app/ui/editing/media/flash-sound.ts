@@ -1,4 +1,4 @@
-// The short impact at a black flash: the user's own sound, or one computed from constants, so that it is the same every time.
+// The short sound of a black flash: the user's own, or one computed from constants, so that it is the same every time.
 import { Failure } from '../../../rules/failure.ts';
 import { isPositive } from '../../kit/media/clips/clip.ts';
 import { type MediaJob, releaseNode } from '../../kit/media/clips/job.ts';
@@ -50,7 +50,7 @@ function builtInSound(context: BaseAudioContext, seconds: number): AudioBuffer {
   return buffer;
 }
 
-/** Creates a gain node with the volume `level` that is connected to `destination` and is released together with the job. */
+/** Creates a gain node with the volume `level` and connects it to `destination`. The end of the job disconnects the node. */
 export function openGain(destination: AudioNode, level: number, job: MediaJob): GainNode {
   const gain = new GainNode(destination.context, { gain: level });
   gain.connect(destination);

@@ -11,7 +11,7 @@ const FAILED = '配乐预览失败：';
 
 interface Transition {
   id: string;
-  /** Seconds of the flash that have passed, and that are left. */
+  /** `offset` is the time since the flash began, `duration` the time until it ends. Both are in seconds. */
   offset: number;
   duration: number;
 }

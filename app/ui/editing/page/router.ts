@@ -1,4 +1,4 @@
-// The six views of the one document, and the address, history and window title that go with them.
+// The six views of the auto-edit page, and the address, history and window title that go with them.
 import { TITLE_ENDINGS } from '../../../rules/brand.ts';
 import { plainClick } from '../../kit/page/links.ts';
 import { tellEmbedder, workflowAddress } from './embedding.ts';

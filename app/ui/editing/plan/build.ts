@@ -1,5 +1,5 @@
-// Turns the clips and their analysis into a plan, which only records boundaries. Suspected problems are marked, never cut out. A
-// montage keeps only the best highlight of each clip. A clip without a highlight is kept whole.
+// Turns the clips and their analysis into a plan: the time ranges of the clips to use. Suspected problems are marked, never cut
+// out. A montage keeps only the best highlight of each clip. A clip without a highlight is kept whole.
 import { isObject, type JsonObject, objectOf } from '../../../rules/records.ts';
 import { splitEpisodes } from './episodes.ts';
 import { type EditingSettings, normalizeSettings } from './settings.ts';

@@ -7,7 +7,7 @@ export interface Cue extends Interval {
   text: string;
 }
 
-/** An item of an analysis carries whatever the service sent; the plan engine reads each field with care. */
+/** One item of an analysis. Its fields come from the service unchecked, so code that reads them must check them. */
 export type AnalysisItem = Interval & Record<string, unknown>;
 
 export interface ClipAnalysis {

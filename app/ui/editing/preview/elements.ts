@@ -1,4 +1,4 @@
-// The page's players are made once and only mounted by the views, so that a redraw never interrupts what they play.
+// Creates the page's players and canvases. Each is created only once, so that a redraw doesn't interrupt playing.
 
 /** Creates an element that stays hidden until there is something to show. */
 export function createElement<Tag extends 'video' | 'audio' | 'canvas'>(

@@ -301,7 +301,7 @@ export class PreviewPlayer {
     this.host.message(text, true);
   }
 
-  /** The user can't confirm effects that couldn't be shown. */
+  /** Stops with a message. The user can't confirm effects that couldn't be shown. */
   private failed(text: string): void {
     this.stopWith(text);
     this.host.effectsShown(false);

@@ -16,7 +16,7 @@ export type EpisodeToRender = Partial<Omit<Episode, 'segments'>> & { segments: r
 export interface TimelineItem {
   kind: 'video' | 'black';
   clip: SourceClip;
-  /** For a black item, `start` and `end` count within the flash. */
+  /** For a black flash, `start` and `end` are seconds from the beginning of the flash. */
   segment: Segment;
   /** Seconds from the start of the episode. */
   timelineStart: number;
@@ -50,7 +50,7 @@ function introductionsOf({ clip, segment, timelineStart }: TimelineItem, introdu
 export function makeTimeline(episode: EpisodeToRender, clips: readonly SourceClip[], raw: unknown): EpisodeTimeline {
   const settings = normalizeSettings(raw);
   const index = clipsById(clips);
-  // A prepared episode already contains its flashes, so none are added.
+  // A prepared episode already contains its black flashes, so none are added.
   const planned = episode.effectsPrepared ? episode.segments : timelineSegments(episode.segments, clips, settings);
   const timeline: EpisodeTimeline = { segments: [], cues: [], introductions: [], duration: 0 };
   const introduced = new Set<string>();

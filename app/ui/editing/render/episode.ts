@@ -275,7 +275,7 @@ async function renderEpisodeAttempt(order: Order, exportJob: MediaJob): Promise<
     const context = openCanvas(geometry);
     const probed = startCapture(context, geometry, audio, job);
     const profile = await chooseRecorder(probed, settings, job, order.onStatus);
-    // The test recorder may keep this video track bound to its encoder, so the recording gets a new one.
+    // The encoder of the test recorder may still use this video track, so the recording gets a new one.
     for (const track of probed.stream.getVideoTracks()) track.stop();
     const capture = startCapture(context, geometry, audio, job);
     const attempt: Attempt = { ...order, job, timeline, clock, audio, capture, musicTimelineStart, musicProjectDuration };

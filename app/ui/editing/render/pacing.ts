@@ -45,7 +45,7 @@ export class FramePacer {
     const time = frame ? timeOf(frame) : (source?.video.currentTime ?? 0);
     if (source && time >= source.end && !Number.isNaN(this.slot)) return;
     const followsClip = (source?.frameRate ?? 0) >= frameRate - FRAME_RATE_TOLERANCE;
-    // Containers round their times. Adding 0.25 keeps frames away from the edge between two slots.
+    // Video files round the times of their frames. Adding 0.25 keeps a frame from falling into the slot before its own.
     const slot = Math.floor((followsClip ? time : (performance.now() - this.began) / 1000) * frameRate + 0.25);
     if (slot === this.slot && !this.isOverdue) return;
     this.slot = slot;

@@ -1,5 +1,5 @@
-// Paints both the preview and the export, so that the recording shows what was reviewed. The colours and sizes belong to the
-// video, not to the page's theme.
+// Paints the frames of both the preview and the export, so that the exported video looks like the preview. The colours and sizes
+// belong to the video, not to the page's theme.
 import { Failure } from '../../../rules/failure.ts';
 import { type EditingSettings, normalizeSettings } from '../plan/settings.ts';
 import type { Cue } from '../plan/types.ts';

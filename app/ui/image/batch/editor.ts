@@ -136,7 +136,7 @@ export class ImageBatchEditor {
     this.storageWarning = '';
   }
 
-  /** Splits the text by the markers as they are when the file has been read: the user may change them during the read. */
+  /** The user may change the markers while the file is being read. The text is split by the latest ones. */
   async importFile(file: File): Promise<void> {
     if (this.locked) return;
     this.drop();

@@ -22,7 +22,7 @@ interface ComposerOptions {
   batch: ImageBatchEditor;
   jobs: ImageJobs;
   lock: SubmissionLock;
-  /** Inside the script studio, where only tier and quality can be chosen. */
+  /** Inside the script studio, where only the resolution and the steps can be chosen. */
   embedded: boolean;
   /** Called when the first job of a submission is in the list. */
   onSubmitted(jobId: string): void;

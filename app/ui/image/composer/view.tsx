@@ -66,7 +66,7 @@ function Price({ session, settings, batch, embedded }: ComposerViewProps & { emb
   if (config.source === 'custom') return <>自定义 API：由服务商计费，不扣本站生图余额</>;
   if (session.user?.role === 'admin') return <>管理员生成免扣费</>;
   const price = settings.priceOf(tier);
-  // The studio makes one image of each asset, whatever the composer's own draft says.
+  // The script studio makes one image of each asset. The count and the imported prompts of this page don't apply there.
   const count = embedded ? 1 : Math.max(1, Number(choices.count));
   const prompts = batch.active && !embedded ? batch.count : 1;
   return (

@@ -1,4 +1,4 @@
-// Turns an order into records, a record into the creating request, and the cloud's answer into changes of a record.
+// Turns an order into records, a record into the request that starts its job, and the cloud's answer into changes of a record.
 import type { ImageReference } from '../../kit/contracts/image.ts';
 import type { ImageToCopy } from '../../kit/image-copy.ts';
 import { hasEnded, type ImageGenerationJob, type ImageJobRequest, jobImagePath, newImageJobId } from '../../kit/image-job.ts';

@@ -44,7 +44,7 @@ interface ImageResultFields {
   /** On a failed record: the job of its latest retry. */
   retryJobId?: string;
 
-  /** The image's address: that of the job's image, and after the local save that of the library's copy. */
+  /** The address of the job's image; after the local save, the address of the copy in the project's folder. */
   dataUrl?: string;
   /** The address of the job's image, kept when `dataUrl` changes. */
   remoteDataUrl?: string;

@@ -43,7 +43,7 @@ class StoredState {
   readonly baselines = new Map<string, ImageResultRecord>();
   /** Records that were loaded from the journal. The database may lack them, even if they haven't changed since. */
   readonly onlyInJournal = new Set<string>();
-  /** While this is false, the next load reads the database again: images on the disk have no journal entry. */
+  /** While this is false, the next load reads the database again. The journal doesn't list images that are on the disk. */
   databaseRead = false;
   /** Like `baselines`, but for the journal's entries. They are separate because one of the two writes may fail alone. */
   journalBaselines = new Map<string, ImageResultRecord>();
@@ -213,7 +213,7 @@ export class ImageResults {
 
   // ---- Loading
 
-  /** Reads the database while the cloud is still being asked who is signed in, because thousands of records take longer. */
+  /** Starts reading while the cloud is still being asked who is signed in: thousands of records take even longer. */
   readAhead(): void {
     if (!this.state.databaseRead) this.ahead = readRows();
   }

@@ -49,7 +49,7 @@ async function assetDbPut(asset: LibraryAsset): Promise<void> {
     throw new Failure(UNCONFIRMED);
 }
 
-/** Uses the object database, or a list in the key-value store after the database has failed. */
+/** Uses IndexedDB, or a list in localStorage after the database has failed. */
 export function browserStore(): AssetStore {
   const place = stored(storedKeys.assetLibraryFallback);
   let databaseWorks = true;

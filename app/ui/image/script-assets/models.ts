@@ -1,4 +1,4 @@
-// The reasoning model that extracts assets: the settings in force, the models on offer, and the change from one to another.
+// Reads and changes the reasoning model that extracts assets.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isReasoningModel, modelChoices, reasoningModels } from '../../../rules/inference-models.ts';
 import { lockNames } from '../../../rules/stored-keys.ts';
@@ -13,7 +13,7 @@ const LIMIT_MS = { extraction: 270_000, other: 35_000 };
 const OUTDATED =
   '当前解析服务尚未更新，原文引用修复还未生效；请联系管理员更新服务后，再点击“检查解析服务更新”。本次未调用模型，请勿反复重试或修改原文来绕过。原文与已完成进度保留。';
 
-/** Sends requests only while the ticket's draft is shown, and rejects answers that arrive later. */
+/** Sends requests for the draft that is open now. A request fails if this draft is closed before the answer arrives. */
 export const requestFor =
   (workspace: Workspace, { guard, signal }: Ticket): SendRequest =>
   async (path, body, options) => {
@@ -149,8 +149,8 @@ export class ExtractionModels {
   }
 
   /**
-   * Reads the settings again before anything is paid for. Returns false if the service was outdated until now: then the user's
-   * click was only a check for its update, and nothing may be sent.
+   * Reads the settings again before a paid request. Returns false if the service was outdated until now: the user has then only
+   * pressed "检查解析服务更新", so no paid request may follow.
    */
   async confirmSettings(ticket: Ticket): Promise<boolean> {
     const { workspace, state, settings: before = {} } = this;

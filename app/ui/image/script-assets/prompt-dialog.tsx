@@ -1,4 +1,4 @@
-// The picture style and the composition of each kind. They are edited as a copy, which is lost unless it is saved.
+// The dialog for the pictures' style and for the prompt of each kind of asset. It edits a copy, which is lost unless it is saved.
 import { ASSET_KINDS, ASSET_KIND_LABELS, type AssetKind } from '../../../rules/asset-kinds.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { Button } from '../../kit/design/button.tsx';

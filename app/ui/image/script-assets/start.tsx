@@ -1,4 +1,4 @@
-// Adds the script-asset mode to a page that has the free image composer.
+// Adds the mode for a script's assets to a page that has the image composer.
 import './script-assets.css';
 import { render } from 'preact';
 import { onPageEvent } from '../../../rules/events.ts';

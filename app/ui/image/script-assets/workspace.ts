@@ -47,7 +47,7 @@ export class Workspace {
     return this.busy || this.editingBlocked || !this.scope || this.conflict;
   }
 
-  /** The handed-over script that the address names; empty for the project's main draft. */
+  /** The script that the page's address names; empty for the project's main draft. */
   get scriptId(): string {
     return new URLSearchParams(location.search).get('script') ?? '';
   }

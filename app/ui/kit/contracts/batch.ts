@@ -38,7 +38,10 @@ export interface DaveduBatchRunner {
    */
   authoriseRetry(task: object, isEdited?: boolean): void;
   waitingStatus(task: object): TaskPresentation;
-  /** Call this when a task will never give a video. Its shot may then get a new task; after a deletion, at the next start. */
+  /**
+   * Call this when a task will never give a video, so that its shot can get a new task. If the user has deleted the task, the
+   * shot gets the new one only in the next run.
+   */
   freeShot(task: object, isDeleted?: boolean): void;
   /** Puts the user's own draft back into the composer. */
   releaseComposer(): void;

@@ -90,7 +90,7 @@ export interface DaveduImageComposer {
   studioOptions(ratio: string): StudioImageOptions;
   /** Returns the document's images. A retry comes after the failed image that it replaces, so the last result of a key counts. */
   studioResults(documentId: string): StudioImageResult[];
-  /** What one picture costs the account with the page's current options. 0 if the account doesn't pay here. */
+  /** What one picture costs the account with the page's current options. 0 if the account doesn't pay for pictures. */
   studioPrice(): number;
   studioReferenceSupported(): boolean;
   uploadStudioReference(upload: { owner: string; projectId: string; documentId?: string; file: File }): Promise<ImageReference>;

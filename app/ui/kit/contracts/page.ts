@@ -1,4 +1,4 @@
-// What every page publishes: dialogs, motion, and its answers to the update gates.
+// What pages publish on `window`: dialogs, motion, and their part in updates.
 
 export type DialogVariant = 'image' | 'external' | 'refresh' | 'unsaved' | 'notice' | 'danger' | 'style' | 'rewrite';
 

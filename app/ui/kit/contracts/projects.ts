@@ -1,4 +1,4 @@
-// What the project pages publish: the project context, the library client and the works center.
+// The project context, the library client and the works center, which pages publish on `window`.
 
 /** A project as the media library lists it. Every kind but "canvas" is a creative project. */
 export interface LocalProject {

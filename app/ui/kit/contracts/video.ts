@@ -58,9 +58,11 @@ export interface PreparedReferences {
 }
 
 /**
- * The service's errors. They come from another frame, where `instanceof` fails: read their fields. Nothing was paid when
- * `videoSubmitted` is false, `preSubmitValidation` or `generationFailed` is true, or the status is 400, 402 or 422 without
- * `submissionOutcomeUnknown`. After any other failure of `submit`, even 401, look the key up to learn whether it was paid.
+ * The service's errors. They come from another frame, where `instanceof` fails: read their fields. Nothing was paid if
+ * - `videoSubmitted` is false,
+ * - `preSubmitValidation` or `generationFailed` is true, or
+ * - the status is 400, 402 or 422, and `submissionOutcomeUnknown` isn't true.
+ * After any other failure of `submit`, even 401, look the key up to learn whether the video was paid.
  */
 export interface VideoServiceError {
   message: string;
@@ -75,14 +77,13 @@ export interface VideoServiceError {
 }
 
 /**
- * Lets other pages order videos through the video page. It keeps no record: the caller stores its job with its key before it
- * submits. Every operation fails with status 401 when, at its start or after any wait, the page isn't signed in as the caller's
- * owner.
+ * Lets other pages order videos through the video page. The service keeps no record: the caller stores its job with its key
+ * before it submits. Every operation fails with status 401 unless the given owner is signed in and stays signed in until the end.
  */
 export interface WorkflowVideoService {
   /** Loads the catalog again. Fails with 503 only when no model is ready. */
   catalog(owner: string): Promise<VideoCatalog>;
-  /** Checks every job of the run that is still to be sent against a fresh catalog, and returns that catalog. */
+  /** Checks the jobs that are still to be sent against a fresh catalog, and returns that catalog. */
   verify(run: WorkflowVideoRun): Promise<VideoCatalog>;
   /** The project's finished videos among the page's own tasks. */
   projectVideos(owner: string, projectId: string): Promise<ProjectVideo[]>;
@@ -93,7 +94,7 @@ export interface WorkflowVideoService {
   ): Promise<PreparedReferences>;
   lookupCanvas(key: string, run: VideoRun): Promise<VideoSubmissionLookup>;
   downloadCanvas(taskId: string, run: VideoRun): Promise<Blob>;
-  /** Rejects a request that differs from the run's confirmed route, or whose price has risen. */
+  /** Rejects a request with other settings or a higher price than the user has confirmed. */
   validateRoute(request: VideoSubmitRequest, run: WorkflowVideoRun, job: WorkflowVideoJob): Promise<void>;
   /** Uploads library images in the versions that are named. Fails with status 409 if one of them has changed. */
   prepare(refs: readonly ShotReference[], run: Required<VideoRun>): Promise<VideoReference[]>;
@@ -129,7 +130,7 @@ export interface DaveduProjectTasks<Task = Record<string, unknown>> {
   remove(task: Task): Promise<void>;
 }
 
-/** Whether the cloud upscales a task's video, and how far that is. While `primary` gives a job, only its result counts. */
+/** Whether the cloud upscales a task's video, and how far that is. If `primary` gives a job, use only that job's video. */
 export interface DaveduVideoUpscale<Task = { parentTaskId?: string }> {
   primary(task: Task): { taskId: string; status: string; attempt?: number; contentUrl?: string } | null;
   presentation(task: Task): TaskPresentation | null;

@@ -18,7 +18,7 @@ export interface DialogOptions {
   dismiss?: 'free' | 'escape' | 'refused';
   /** Called in place of closing when the user leaves by Escape or the backdrop: the owner decides. */
   onLeave?: () => void;
-  /** Called only once, when the dialog begins to close. Drop late replies and empty secrets here. */
+  /** Called only once, when the dialog begins to close. Clear secrets here, and ignore replies that come later. */
   onClose?: () => void;
 }
 

@@ -20,5 +20,5 @@ export function Icon({ name, class: more = '' }: { name: IconName; class?: strin
   );
 }
 
-/** The icon as a plain element, for the few places that build such elements, like chips in a prompt. */
+/** The icon as a DOM element, for code that builds its elements without Preact, such as chips in a prompt. */
 export const iconElement = (name: IconName): SVGSVGElement => svgElement(shapes(name));

@@ -1,4 +1,4 @@
-// A short answer to a click. It disappears automatically, so anything that must not be missed belongs next to what it is about.
+// A short message that disappears automatically. Anything that must not be missed belongs in the page itself.
 import { render } from 'preact';
 import { Icon, type IconName } from './icon.tsx';
 
@@ -6,7 +6,7 @@ interface ToastOptions {
   kind?: 'ok' | 'fail' | 'info';
   ms?: number;
   action?: { label: string; press(): void };
-  /** Shows it in a corner of this element, which must be positioned, instead of at the foot of the page. */
+  /** Shows the toast in a corner of this element instead of at the bottom of the page. The element needs a CSS `position`. */
   within?: HTMLElement;
 }
 
@@ -16,7 +16,7 @@ const PICTURES: Record<NonNullable<ToastOptions['kind']>, IconName> = {
   info: 'info',
 };
 
-/** One place for all toasts of a page, in the top layer: a dialog must not hide the toast about one of its buttons. */
+/** The element that holds all toasts of a page. It is in the top layer, so that no dialog hides a toast. */
 function place(): HTMLElement {
   const found = document.getElementById('toasts');
   const list = found ?? document.createElement('div');

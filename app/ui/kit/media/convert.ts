@@ -33,7 +33,7 @@ export interface ConvertTexts {
   /** The worker could not be loaded or crashed. */
   broken: string;
   timeout: string;
-  /** Instead of `broken`: the worker could not be made, or the job could not be handed to it. */
+  /** Shown instead of `broken`. `unstarted`: the worker could not be made. `unsent`: the job could not be sent to the worker. */
   unstarted?: string;
   unsent?: string;
 }
@@ -78,7 +78,7 @@ function keep(worker: Worker): void {
   spare = { worker, timer: setTimeout(endSpareWorker, IDLE_MS) };
 }
 
-/** Converts one file. A cancelled, failed or late job ends its worker. */
+/** Converts one file. A job that is cancelled, takes too long or breaks its worker always ends the worker. */
 export function convert(job: MediaCompatJob, options: ConvertOptions): Promise<Blob> {
   const texts = options.texts ?? USUAL_TEXTS;
   return new Promise((resolve, reject) => {

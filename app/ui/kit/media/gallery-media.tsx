@@ -19,7 +19,7 @@ const PREVIEW = { maxSide: 420, type: 'image/webp', quality: 0.8 } as const;
 const PREVIEW_ANSWER_BYTES = 2 * MIB;
 const PREVIEW_KEPT_MS = 24 * 3_600_000;
 const MARGIN = '120px';
-/** How many cards load at the same time. A card that the user scrolls past leaves the view while it waits, and loads nothing. */
+/** How many cards load at the same time. The others wait. A waiting card that leaves the view isn't loaded. */
 const CARDS_AT_ONCE = 12;
 
 export interface GalleryImage {

@@ -25,7 +25,7 @@ export interface JianyingResult {
   folder?: string;
   opened?: boolean;
   launchError?: string;
-  /** The simulated transfer of the demonstration: no draft was written. */
+  /** True in the demonstration, which only simulates the transfer and writes no draft. */
   demo?: boolean;
 }
 

@@ -1,5 +1,5 @@
-// Converts HEVC videos, which the page's own player can't play, to H.264 inside the page. Also makes posters of videos. All work
-// belongs to the signed-in session: `clear` ends it, and no result of it reaches a later caller.
+// Converts HEVC videos, which the page's own player can't play, to H.264 inside the page. Also makes posters of videos. `clear`
+// ends all running work when the user signs out, so that no result reaches the next account.
 import { pause } from '../../../rules/waits.ts';
 import { convert, endSpareWorker, type MediaCompatKind } from './convert.ts';
 import { draw, seek, withMedia } from './media.ts';
@@ -19,7 +19,7 @@ interface PrepareOptions {
   signal?: AbortSignal;
   /** Read a task's video through the proxy from the first attempt. */
   preferProxy?: boolean;
-  /** Ask for the smoother rendition where there is one. */
+  /** Ask for the version that plays more smoothly, if there is one. */
   preview?: boolean;
 }
 
@@ -118,7 +118,7 @@ function convertIn(of: Session, job: Pick<Job, 'kind' | 'bytes' | 'onStatus'>, s
 
 /* ---------- Videos ---------- */
 
-/** Waits while the smoother rendition is being made. If that takes too long, reads the original video. */
+/** Waits while the smoother version is being made. If that takes too long, reads the original video. */
 async function readPreview(address: string, options: ReadOptions): Promise<Blob> {
   const until = performance.now() + PREVIEW_WAIT_MS;
   for (;;) {

@@ -33,7 +33,7 @@ export class MediaFailure extends Failure {
 
 export const closed = (): Error => new DOMException('预览已关闭', 'AbortError');
 
-/** True for the address of a task's finished video. Only these can be read through the proxy and have a smoother rendition. */
+/** True for the address of a task's finished video. The cloud offers its proxy and a smoother version only for these. */
 export const proxyReadable = (address: string): boolean => {
   const kind = resourceOf(new URL(address, location.href), location.origin)?.kind;
   return kind === 'userVideo' || kind === 'adminVideo';

@@ -1,5 +1,5 @@
-// Media elements that are always released: an element that is merely forgotten keeps its file open, and an open file
-// can't be moved to the recycle bin on Windows.
+// Loads videos and sounds, reads video frames, and unloads the media elements afterwards. An element that isn't unloaded keeps
+// its file open, and Windows can't move an open file to the recycle bin.
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
 
@@ -39,7 +39,7 @@ export const waitForEvent = (element: HTMLMediaElement, name: string): Promise<v
     once('error', () => reject(new Failure('媒体无法读取', element.error?.code === DECODE_ERROR ? { code: UNDECODABLE } : {})));
   });
 
-/** Gives `use` an element whose length and size are known, for at most `ms`. Whatever happens, the element is released. */
+/** Gives `use` an element whose length and size are known, for at most `ms`. The element is always unloaded afterwards. */
 export async function withMedia<T, Kind extends 'video' | 'audio'>(
   source: string | Blob,
   kind: Kind,

@@ -1,4 +1,4 @@
-// Surfaces that come into view fade or rise in, and a light follows the selected entry of a step list.
+// Surfaces (pages, panels, dialogs) fade or rise in when they appear. A light follows the selected entry of a navigation list.
 import type { Stage } from './motion.ts';
 
 const SURFACE_LIST = [

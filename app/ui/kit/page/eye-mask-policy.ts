@@ -1,5 +1,5 @@
-// For desktop programs that take the eye-mask mode from their own record instead of from the cloud. Right before a request with
-// pictures is sent, the model's mode is copied into that record. Other desktop programs set `nativePolicy` and don't need this.
+// For desktop programs without `nativePolicy`, which take the eye-mask mode from their own record instead of from the cloud. The
+// model's mode is copied into that record right before a request with pictures is sent.
 import { inClass } from '../../../rules/cloud-paths.ts';
 import { onPageEvent } from '../../../rules/events.ts';
 import { imageAddresses, INVALID_POLICY_MODE, isMaskMode, isRetryableStatus, requestedModel } from '../../../rules/eye-mask.ts';

@@ -1,4 +1,4 @@
-// Tells whether a page is visible, and repeats work, usually only while it is. A hidden frame keeps working on its queues, but
+// Tells whether the page and its window are visible. `poll` repeats work, usually only while the page is in view: a hidden page
 // must not ask the cloud for what nobody sees.
 import { pause } from '../../../rules/waits.ts';
 
@@ -15,8 +15,8 @@ function rootOfWindow(): Element | null {
 }
 
 /**
- * True when the user can't see the window. This includes a minimised window. Its pages count as visible, so that their work
- * continues, but their players hardly draw anything.
+ * True when the user can't see the window. In a minimised window `document.hidden` stays false, so that the pages go on working,
+ * but players hardly draw anything.
  */
 export const isWindowHidden = (): boolean => document.hidden || rootOfWindow()?.hasAttribute('data-minimised') === true;
 

@@ -35,7 +35,7 @@ export function destination(): ProjectDestination {
 
 /**
  * Opens an address of the workspace. Outside the workspace, the video page moves between its own addresses without loading again,
- * and sends the same events as a step in the history, so that its router follows.
+ * and sends the events that the Back button would send, so that its router follows.
  */
 export function go(wanted: string): void {
   const address = isWebEdition() ? wanted.replace(/^\/(?=$|[?#])/, '/video') : wanted;
@@ -194,7 +194,7 @@ export class ProjectContext {
     if (this.current?.id === id) this.change(null);
   }
 
-  /** Chooses the project of the address or, without one, the account's last choice. Never one that doesn't fit this page. */
+  /** Chooses the project of the address or, without one, the account's last choice, but only if it fits this page. */
   protected choose(): void | Promise<void> {
     const fixed = projectIdInAddress();
     const found = this.find(fixed || stored(storedKeys.project(this.owner)).get()) ?? null;

@@ -6,7 +6,7 @@ import { abortedAs, database } from '../database.ts';
 
 type PackagedSound = { name: string; fileEntry: string } | null;
 
-/** A snapshot of the editing page, with the names of entries in place of its files. */
+/** A snapshot of the editing page. Each `…Entry` is the name of a file in the package. */
 export interface PackagedEditor {
   owner: string;
   projectId: string;

@@ -1,5 +1,5 @@
-// Fills in the places of the video page that depend on its project: the home view, the link back from the assets, and the button
-// for the saved works. The places themselves belong to other parts of the page.
+// Updates what the video page shows about its project: the home view, the link back from the assets, and the button for the
+// saved works.
 import { readGlobal } from '../../../rules/globals.ts';
 import { isProjectPage } from '../../../rules/routes.ts';
 import type { DaveduLocalResults } from '../contracts/projects.ts';
@@ -49,7 +49,7 @@ function createWayBack(): (projectId: string) => void {
   };
 }
 
-/** Returns a function that fills the places in again. */
+/** Adds the button for the saved works. Returns a function that updates everything for the current project. */
 export function installVideoPlaces(context: ProjectContext, home: HTMLElement): () => void {
   const entry = addWorksEntry(context);
   const heading = home.querySelector('header h2');

@@ -1,5 +1,5 @@
-// The project's views in the page around them. The video page has the hub and a few places that name the project; every page has
-// the bar and the dialog for a new one.
+// Adds the project's views to a page. Every page gets the project bar and the dialog "new project". The video page also gets the
+// project list, and its own places that name the project are filled in.
 import './projects.css';
 import { render } from 'preact';
 import { Bar, keepCanvasBelow } from './bar.tsx';
@@ -34,7 +34,7 @@ export function mountProjectViews(context: ProjectContext): void {
 
   context.draw = () => {
     if (hub) render(<Hub context={context} />, hub);
-    // Before the list has arrived, it isn't known whether the rail will show the project instead of the bar.
+    // Until the projects have loaded, it isn't known whether the sidebar will show the project's name instead of the bar.
     bar.hidden = !context.owner || !(context.loaded || context.error) || document.body.classList.contains('chat-page');
     render(<Bar context={context} />, bar);
     drawPlaces();

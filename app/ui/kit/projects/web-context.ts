@@ -1,5 +1,5 @@
-// The web edition has no hub: each account works in one project of its own, which the context finds or makes. An event tells the
-// page the current state.
+// The web edition has no page for choosing a project. It opens the project in the address, or else the account's own project,
+// which it creates if needed. An event tells the page the current state.
 import { sha256 } from '../../../rules/bytes.ts';
 import { pageEvent } from '../../../rules/events.ts';
 import type { LocalProject } from '../contracts/projects.ts';

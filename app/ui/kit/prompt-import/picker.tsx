@@ -81,7 +81,7 @@ export function choosePromptFile(
       guard();
       return found;
     });
-    // The chooser shows a failure, but handles it only once it is drawn. An earlier one would count as an unhandled rejection.
+    // `Chooser` handles a failure, but only after it is drawn. An earlier failure would count as an unhandled rejection.
     reading.catch(() => {});
     const use = ({ name, content }: PromptCandidate) => {
       try {

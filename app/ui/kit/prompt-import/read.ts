@@ -63,7 +63,7 @@ async function readInWorker(file: File, signal?: AbortSignal): Promise<PromptCan
   }
 }
 
-/** `maxCharacters` applies only to documents. For other files, the chooser tells the user which prompt is too long. */
+/** `maxCharacters` applies only to PDF and Word files. For other files, the chooser tells the user which prompt is too long. */
 export async function readPromptCandidates(
   file: File,
   { signal, maxCharacters = TEMPLATE_LIMIT }: { signal?: AbortSignal; maxCharacters?: number } = {},

@@ -1,4 +1,4 @@
-// Turns a chosen file or folder into a Skill's text or a package. A file that isn't text is never parsed: it is kept unchanged,
+// Turns a chosen file or folder into a Skill's text or a package. Other files, such as PDFs and pictures, are kept unchanged,
 // beside a note that the user completes.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import {
@@ -77,7 +77,7 @@ export async function readSkillFolder(chosen: readonly File[]): Promise<Imported
   return { ...packageFromFiles(files), name: files[0]?.path.split('/')[0] ?? '' };
 }
 
-/** Tells whether a file is a Skill or a template, and gives its name. A name in the block at the text's top comes first. */
+/** Tells whether a file is a Skill or a template, and gives its name. A name in the text replaces the file's name. */
 export function describeImport(fileName: string, imported: ImportedSkill): { type: 'skill' | 'template'; name: string } {
   const lines = imported.content.split(/\r\n?|\n/);
   const opening = lines.findIndex(line => line.trimEnd() === '---');

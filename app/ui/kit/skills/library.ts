@@ -1,4 +1,4 @@
-// The account's Skills and prompt templates: what is searched, which form is open, and what its buttons do.
+// The account's Skills and prompt templates: the search, the open form, and what the buttons do.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { type PackageFile, packageEditorContent, type SkillPackage, updatePackageContent } from '../../../rules/skill-package.ts';
 import { cut } from '../../../rules/text.ts';
@@ -291,7 +291,7 @@ export class SkillLibrary {
         .request<{ asset?: SkillEntry }>(path, { method, json })
         .catch(error => this.takeNewer(editor, error));
       const { asset } = await session.request<{ asset?: SkillEntry }>(pathOf(json.id));
-      // An earlier try may have made the entry with an older text, which a further POST would never replace.
+      // An earlier try may have created the entry with an older text. Another POST wouldn't replace that text, but a PUT does.
       if (asset?.id === json.id) editor.entry = asset;
       if (written.asset?.id !== json.id || !isSameContent(json, asset))
         throw new Failure('保存结果未能核对，请保留内容并刷新后重试。');

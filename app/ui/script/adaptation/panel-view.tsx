@@ -1,4 +1,4 @@
-// Shows the adaptation: of the current episode in the intake dialog, and of the latest one in the workbench.
+// Shows adaptations of novels into screenplays: the current episode's in the intake dialog, and the latest in the workbench.
 import './adaptation.css';
 import type { ComponentChildren, VNode } from 'preact';
 import { useState } from 'preact/hooks';

@@ -42,7 +42,7 @@ export function awaitsAdaptation(episode: Episode): boolean {
 const hasBatchesOrShots = (episode: StudioEpisode): boolean =>
   Boolean(episode.shotBatch || assetBatches(episode).length || episode.shots?.length);
 
-/** Whether work would be lost if the episode were replaced by its parts. A request that has failed permanently doesn't count. */
+/** Whether work would be lost if the episode were replaced by its parts. A failed adaptation without a result doesn't count. */
 export function hasResults(episode: StudioEpisode): boolean {
   const { pending, adaptation, assets } = episode;
   return Boolean(pending || adaptation?.request || adaptation?.result || hasBatchesOrShots(episode) || assets?.length);

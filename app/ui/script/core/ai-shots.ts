@@ -72,7 +72,7 @@ export function validateAiShots(answer: unknown, piece: string, options: ShotChe
   return designed ? shots : joinIncompleteShots(shots, piece);
 }
 
-/** Joins shots of older answers that end inside a sentence or a quotation with the shots that follow. */
+/** Joins a shot that ends inside a sentence or a quotation with the shots that follow. Older answers contain such shots. */
 export function joinIncompleteShots(shots: readonly { title?: string; text: string }[], piece: string): ShotSlice[] {
   const safeEnds = new Set(scriptCutPoints(piece).map(point => point.end));
   const joined: ShotSlice[] = [];

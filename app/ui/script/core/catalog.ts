@@ -9,7 +9,7 @@ import { validateCharacterReference } from '../assets/images/character-reference
 import type { AssetRef, NovelScriptDraft, StudioAsset, StudioEpisode } from './types.ts';
 
 export const BASE_VERSION = '基础版';
-/** The most assets of one episode, one answer or one shot. */
+/** The most assets that an episode, a shot or a model's answer may have. */
 export { EPISODE_ASSET_LIMIT };
 const CATALOG_LIMIT = 600000;
 
@@ -114,7 +114,7 @@ function bindEpisode(draft: CatalogDraft, catalog: StudioAsset[], episode: Studi
   boundTo.set(episode, draft);
 }
 
-/** Makes the catalog and the episodes' views ready. Doing it again changes nothing. */
+/** Creates the catalog if it is missing, and defines each episode's `assets`. A second call changes nothing. */
 export function bindSharedAssets<Draft extends CatalogDraft | null | undefined>(draft: Draft): Draft {
   if (!draft) return draft;
   if ((draft.assetCatalogVersion ?? 1) !== 1) throw new Failure('不支持的全剧资产版本');

@@ -98,7 +98,7 @@ export function chunkOnSourceBoundaries(text: string, target: number): string[] 
   return pieces;
 }
 
-/** Cuts a script in the same way as older versions of the program did. */
+/** Cuts after about `size` characters, even inside a sentence, as older versions of the program did. */
 function fixedSizeChunks(text: string, size: number): string[] {
   checkSource(text);
   if (!Number.isInteger(size) || size < 2 || size > SHOT_TEXT_LIMIT) throw new Failure('分批字数无效');

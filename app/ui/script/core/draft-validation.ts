@@ -246,13 +246,13 @@ function validateEpisode(draft: NovelScriptDraft, episode: StudioEpisode, projec
     kind !== episode.assetBatch?.assetKind;
   must(absentOrRecord(episode.assetBatches, isBatchOf), '分类提取批次无效');
   for (const batch of episodeBatches(episode)) validateBatch(batch, batch === episode.shotBatch, projectId);
-  // The assets' other fields were checked in the catalog. Only this episode's quotes are still unchecked.
+  // The episode's assets are already checked, except for their quotes from this episode.
   const assets = appearanceAssets(draft, episode);
   if (assets.length) validateStudioAssets(assets, quotableText(episode), { allowManual: true });
   validateShots(episode, projectId);
 }
 
-/** Throws if any part of the draft is invalid. Also binds the draft to its catalog, so don't use a draft that was refused. */
+/** Throws if any part of the draft is invalid. The draft is changed even then, so don't use a draft that was refused. */
 export function validateStudioState(draft: NovelScriptDraft, projectId: string): void {
   validateSharedAssets(draft);
   bindSharedAssets(draft);

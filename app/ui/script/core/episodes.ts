@@ -1,4 +1,4 @@
-// Imports texts as episodes. A text may contain several episodes. Shots can be made only after it is confirmed as a single one.
+// Imports texts as episodes, and divides a text that holds several. Shots can be made only from a confirmed episode.
 import { Failure } from '../../../rules/failure.ts';
 import { isFilled } from '../../../rules/text.ts';
 import { hasResults, isTooLongToAdapt } from './adaptation.ts';

@@ -1,4 +1,4 @@
-// Repairs storyboards that were stored with each shot of a segment on its own. Joins them without a request, and keeps a backup.
+// Repairs storyboards that stored the shots of one segment separately. Joins these shots without a request, and keeps a backup.
 import { Failure } from '../../../rules/failure.ts';
 import { isObject, own, setOwn } from '../../../rules/records.ts';
 import { assertCompleteSegments, joinExplicitSegments, segmentSubshot } from './segments.ts';

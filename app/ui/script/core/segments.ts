@@ -130,7 +130,7 @@ function joinRun<S extends Shot>(key: string, shots: readonly S[], text: string)
   return joined;
 }
 
-/** The shots with every run of numbered sub-shots replaced by its whole segment. */
+/** Joins the numbered sub-shots of each segment into one shot. */
 export function joinExplicitSegments<S extends Shot>(
   shots: readonly S[],
   source: string,

@@ -1,4 +1,4 @@
-// Recovers the complete shots at the beginning of a split whose output was interrupted. Nothing is repaired or skipped.
+// Recovers the complete shots from the beginning of an interrupted AI answer. Nothing is repaired or skipped.
 import { Failure } from '../../../rules/failure.ts';
 import { objectOf } from '../../../rules/records.ts';
 import { isText, skipSpace } from '../../../rules/text.ts';
@@ -52,7 +52,7 @@ export function completedStreamShots(content: unknown): unknown[] {
   return shots;
 }
 
-/** The record of an interrupted output, or null when nothing of it can be used. */
+/** The record of an interrupted answer, or null when nothing of it can be used. */
 export function streamShotRecovery(content: unknown, source: string, reason: string): StreamRecovery | null {
   if (!isReason(reason)) return null;
   const record = { type: 'split_stream_recovery', reason, totalCharacters: source.length } as const;

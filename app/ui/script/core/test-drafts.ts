@@ -29,5 +29,5 @@ export const splitRequestOf = (text: string): StudioRequest => ({
   projectId: PROJECT,
 });
 
-/** A model's shots for these texts. */
+/** Shots with these texts, as the language model returns them. */
 export const shotsOf = (...texts: string[]) => texts.map(text => ({ title: '镜', text, prompt: '中景。' }));

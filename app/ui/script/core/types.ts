@@ -78,7 +78,7 @@ export interface StudioSettings extends ExtractionOptions {
   manualSuffix: string;
 }
 
-/** The settings with which a batch was made, usable like other settings. Their JSON text is the batch's `signature`. */
+/** The settings with which a batch was made. Their JSON text is the batch's `signature`. */
 export interface StudioStageSnapshot extends Partial<StudioSettings> {
   /** The template as it was when the batch was made. */
   extractionTemplate?: ExtractionTemplate;
@@ -278,7 +278,7 @@ export interface StreamRecovery {
   totalCharacters: number;
 }
 
-/** The separators in a text that is written in the template's format. */
+/** The separators in a text that already contains finished shots: `record` between shots, `field` between a shot's fields. */
 export interface ImportFormat {
   record: string;
   field: string;
@@ -416,11 +416,11 @@ export interface StudioEpisode {
   shotBatch?: StudioBatch;
   shots?: StudioShot[];
   assetRefs?: AssetRef[];
-  /** The catalog entries of `assetRefs`, computed after `bindSharedAssets` and never stored. Assign a new list to change them. */
+  /** The assets of `assetRefs`, through a getter that `bindSharedAssets` defines. To change them, assign a new list. */
   assets?: StudioAsset[];
   segmentRepair?: SegmentRepair;
 
-  // Records of the older mode.
+  // Needed only for drafts of older versions, which cut a novel into parts by length.
   source: string;
   start: number;
   end: number;
@@ -462,7 +462,7 @@ export interface NovelScriptDraft {
   imageBatchSettings?: ImageBatchSettings;
   assetImagePrompts?: ByKind<string>;
 
-  // Records of the older mode, kept for history and for reading their requests back.
+  // Needed only for drafts of older versions: for their history, and to read their requests again.
   source: string;
   mode: 'script' | 'outline';
   count: number;

@@ -117,7 +117,7 @@ export class NovelDocument {
     });
   }
 
-  /** Like `save`, for when the user has typed only in this episode. Copies only its text, so it is fast for large drafts too. */
+  /** Like `save`, for when the user has typed only in this episode. Copying one episode is fast even in a large draft. */
   saveTyped(draft: NovelScriptDraft, episode: StudioEpisode): Promise<void> {
     if (this.queued?.episodes?.[draft.episodes.indexOf(episode)]?.id !== episode.id) return this.save(draft);
     const { id, title, script, adaptation } = episode;

@@ -20,7 +20,7 @@ export const emptyDraft = (): NovelScriptDraft => ({
   selected: 0,
 });
 
-/** The draft after its script is cleared. Only the settings stay, and the older mode's history. */
+/** The draft after its script is cleared. Only its settings and the earlier texts stay. */
 export function clearedDraft(draft: NovelScriptDraft): NovelScriptDraft {
   const { mode, count, seconds, chunk, splitMode, instructions, outlineInstructions } = draft;
   const { studio, archives = [], outlineVersions = [], outlineBatchArchives = [] } = draft;

@@ -1,4 +1,4 @@
-// Takes an episode whose text is already written in the four template fields, and makes shots of it without a model.
+// Makes shots from an episode's text without a model. In the text, each shot must already have the four fields of the template.
 import type { VNode } from 'preact';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { Button } from '../../kit/design/button.tsx';

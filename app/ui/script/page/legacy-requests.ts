@@ -37,7 +37,7 @@ function outlineOf({ content }: Answer): string {
   return content;
 }
 
-/** Stores the answer in its episode or outline. An episode's text or a whole outline that it replaces stays in the history. */
+/** Stores the answer. The episode text or the whole outline that was there before is kept as an older version. */
 function takeAnswer(draft: NovelScriptDraft, job: LegacyJob, answer: Answer): void {
   const at = Date.now();
   if (job.type === 'adapt') {

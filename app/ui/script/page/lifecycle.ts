@@ -1,4 +1,5 @@
-// The page's start, and the ways in which it ends: another window, the end of the session, leaving, an update.
+// Starts the page, and stops its work when another window changes the draft, the session ends or the page closes. Also prepares
+// the page for a restart of the program.
 import { recordKeys } from '../../../rules/databases.ts';
 import { onPageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
@@ -61,12 +62,12 @@ async function openDraft({ page, studio }: Parts): Promise<void> {
 const ASK_FOR_STYLE = '请先设置画风，再导入网文开始改编。';
 const REQUESTS_KEPT = '已保留未完成请求，可继续查询原结果。';
 
-/** Removes the first message when it is out of date: the style step is done or left, or no request is unfinished any more. */
+/** Removes the greeting when it is out of date: the style step is over, or all requests are finished. */
 export function dropOldGreeting({ page, studio }: Pick<Parts, 'page' | 'studio'>, styleJustChosen: boolean): void {
   const isOld = (text: string) =>
     (text === ASK_FOR_STYLE && (styleJustChosen || studio.step() !== 'style')) ||
     (text === REQUESTS_KEPT && page.draft && !hasPending(page.draft));
-  // Each of the two lines may show another text by now. That text stays.
+  // Clear only a status line that still shows the greeting.
   if (isOld(studio.activity().text)) studio.showStatus('', false);
   if (isOld(page.statusLine.text)) page.status('', false, false);
 }

@@ -181,7 +181,7 @@ export class ScriptPage {
     await this.doc?.flush();
   };
 
-  /** Shows the state of a save. Every save also stores what was typed before it, so this ends the timer that would save it. */
+  /** Shows the state of a save. Every save includes the text typed so far, so no timer has to save this text later. */
   private async follow(save: Promise<void>): Promise<void> {
     this.endTyping();
     this.saveIndicator = SAVING;

@@ -73,7 +73,7 @@ export function SourceEditor({ parts: { page, studio } }: { parts: PageParts }):
   const scrolled = ({ currentTarget: area }: { currentTarget: HTMLElement }) => {
     if (shortened && area.scrollTop > area.scrollHeight / 2) showWhole();
   };
-  // Moving onto a child of the field fires its dragenter before the field's dragleave. So count them.
+  // A counter, not a flag: when the pointer moves onto a child element, its dragenter comes before the field's dragleave.
   const [depth, setDepth] = useState(0);
   useEffect(() => {
     const clear = () => setDepth(0);

@@ -157,7 +157,7 @@ export interface StudioContext extends StudioHost {
   exitImport(): void;
   applyManual(snapshot: ManualSplitSnapshot): Promise<void>;
 
-  /** Makes the native lists of another document (the embedded image page) open the studio's option dialog. */
+  /** Makes the `<select>` fields of another document (the embedded image page) open the studio's option dialog. */
   observeOptions(document: Document): void;
   /** The other plug-ins. Don't read it inside a factory. */
   readonly plugins: StudioPlugins;

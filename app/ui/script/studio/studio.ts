@@ -31,7 +31,6 @@ interface StudioFeatures {
   partition: PartitionPanel;
   batchImport: BatchImport;
   shotEditor: ShotEditor;
-  /** Opens "查看提示词". */
   previewShotRules(): void;
   previewShot(title: string, text: string): void;
   preservedSource(): boolean;

@@ -38,7 +38,7 @@ interface Props {
 const TITLE = '导入网文/剧本';
 const LISTED_SHOTS = 50;
 
-/** Runs an action that shows another episode, unless the user keeps typed text that would be lost. */
+/** Runs an action that shows another episode. If typed text would be lost, the user is asked first. */
 async function replacing(studio: PageParts['studio'], action: () => void): Promise<void> {
   if (await studio.plugins.workbench.releaseTypedText()) action();
 }

@@ -1,5 +1,5 @@
-// Decides whether the intake dialog is open, and on which tab. The dialog follows the studio's step. If the user closes it, the
-// studio leaves the step that needs it.
+// Opens and closes the dialog in which a text is imported and cut into shots. Some steps of the studio need this dialog: if the
+// user closes it, the studio leaves that step.
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import type { IntakeMode, StudioContext } from '../studio/contract.ts';
 

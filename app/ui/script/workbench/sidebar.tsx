@@ -85,7 +85,7 @@ function EpisodeList({ studio, draft, search }: { studio: StudioContext; draft: 
     .map((episode, index) => ({ id: episode.id, title: episode.title, status: episodeStatus(episode), index }))
     .filter(({ index, title }) => `${index + 1} ${title}`.toLowerCase().includes(search));
 
-  // A novel has hundreds of episodes, and most redraws change none of them.
+  // Drawn again only when one of the rows changes, because a novel may have hundreds of episodes.
   const list = () => (
     <ol class="episodes" aria-label="剧集列表">
       {rows.map(({ id, title, status, index }) => (

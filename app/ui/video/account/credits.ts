@@ -6,7 +6,7 @@ import { authState, hasUnlimitedCredits } from './state.ts';
 
 const isAmount = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
 
-/** `value` is the balance, or nothing while it isn't known. The tooltip says what it can be used for. */
+/** `value` is undefined or null while the balance isn't known. */
 export function renderCredits(value?: number | null): void {
   const text = element('creditText');
   const place = text?.parentElement;

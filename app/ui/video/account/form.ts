@@ -20,7 +20,7 @@ class SignInForm extends Store {
 }
 export const form = new SignInForm();
 
-/** Somebody who is signed in can only change the password. */
+/** For a signed-in user, the dialog only shows the account ('login') or changes the password ('reset'). */
 export function currentMode(): AuthMode {
   const mode = authState.authMode || (authState.registerMode ? 'register' : 'login');
   return authState.authenticated && mode !== 'reset' ? 'login' : mode;

@@ -1,4 +1,4 @@
-// "对外 API": the account's keys. A card never shows a full value.
+// "对外 API": the account's API keys. Their cards never show a full key.
 import './panel.css';
 import type { VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';

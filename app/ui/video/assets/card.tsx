@@ -54,7 +54,7 @@ function Picture({ asset }: { asset: PageAsset }): VNode {
 
 let posters: VideoThumbnails | undefined;
 
-/** The file isn't loaded before it is played. A video's poster comes from the library. */
+/** The player loads its file only when the user plays it. */
 function Player({ asset, type }: { asset: PageAsset; type: 'audio' | 'video' }): VNode {
   const player = useRef<HTMLVideoElement & HTMLAudioElement>(null);
   const source = assetPreviewSrc(asset);

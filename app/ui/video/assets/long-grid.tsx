@@ -1,5 +1,5 @@
 // Draws only the rows around the view, and empty boxes of the same height for the others, so that a library of thousands opens as
-// fast as a small one. Rows with the keyboard's card or a playing sound are always drawn.
+// fast as a small one. Rows with the card that the keyboard is on, or with a playing sound or video, are always drawn.
 import { Component, type VNode } from 'preact';
 import type { PageAsset } from './state.ts';
 

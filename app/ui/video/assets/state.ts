@@ -75,5 +75,5 @@ class AssetLibrary extends Store {
 }
 export const assetLibrary = new AssetLibrary();
 
-/** Signals that assets have new names, which a prompt may already contain. */
+/** Signals that assets were imported or renamed. A prompt may already contain the new names. */
 export const assetNames = new Store();

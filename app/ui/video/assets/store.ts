@@ -1,6 +1,6 @@
-// The page's list of the account's reusable pictures, sounds and clips. With the library client, the list comes from the library,
-// and the page adds the assets that aren't saved yet. Without it, the records are in the page's own IndexedDB, or in localStorage
-// while that fails. Only one change runs at a time, and a read that is out of date is dropped.
+// The page's list of the account's reusable pictures, sounds and clips. If `window.rozudovuLibrary` exists, the list comes from
+// the library, and the page adds the assets that aren't saved yet. Otherwise the records are in the page's own IndexedDB, or in
+// localStorage while that fails. Only one change runs at a time, and a read that is out of date is dropped.
 import { isLibraryKind } from '../../../rules/asset-kinds.ts';
 import { databases } from '../../../rules/databases.ts';
 import { onPageEvent } from '../../../rules/events.ts';
@@ -255,7 +255,7 @@ function showList(delivered: readonly PageAsset[]): void {
   assetLibrary.set({ assets: loaded.sort((a, b) => (times.get(b) ?? 0) - (times.get(a) ?? 0)) });
 }
 
-/** Goes up with every read and every change. A read is out of date when this is no longer its own number. */
+/** Goes up with every read and every change. A read that began with an older number is out of date. */
 let sequence = 0;
 
 /** Empties the list when the account or project has changed, before the new assets are read. */

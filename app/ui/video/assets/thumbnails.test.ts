@@ -64,7 +64,7 @@ async function settle(): Promise<void> {
   for (let turn = 0; turn < 100; turn++) await new Promise(resolve => setImmediate(resolve));
 }
 
-test('only copies of numbered library pictures are stored, separately for each account', () => {
+test('only copies of library pictures with a version number are stored, separately for each account', () => {
   const cache = new AssetThumbnails(() => 'lin');
   const others = [address('a', 'x'), '/api/library/assets/a/content', `https://other.test${address('a')}`, '/logo.png?version=1'];
   expect(others.map(other => cache.key(other))).toEqual(['', '', '', '']);

@@ -146,7 +146,7 @@ export class BatchSession extends Store {
     if (!this.requireStored().save()) this.superseded();
   }
 
-  /** Like `save`, but returns false on a failure: for places that can't show one, or that have a more important message. */
+  /** Like `save`, but returns false instead of throwing. */
   saveQuietly(): boolean {
     try {
       this.save();
@@ -194,8 +194,8 @@ export class BatchSession extends Store {
   }
 
   /**
-   * Looks on the disk for tasks that another page has made for the shots: while they wait there, the cloud doesn't know them.
-   * Each task is looked for once, and again each time this page comes back into view.
+   * Looks on the disk for tasks that another page has made for the shots. The cloud doesn't know these tasks before they are
+   * sent. Each task is looked for once, and again each time this page comes back into view.
    */
   async seekTasks(isShown: boolean): Promise<void> {
     if (!isShown) this.sought.clear();

@@ -14,7 +14,7 @@ interface Options {
   silent?: boolean;
 }
 
-/** One visible line. Each part is `length` characters of `node`: from `from` on in the node, and from `start` on in the line. */
+/** One visible line. Each part is text of `node`: `from` is its position in the node, and `start` its position in the line. */
 interface Line {
   text: string;
   parts: { node: Text; from: number; start: number; length: number }[];

@@ -1,4 +1,4 @@
-/** What is being dragged within the page: a reference tag of a prompt, or a picture of the shelf. */
+/** What is being dragged within the page: a reference tag in the prompt, or one of the composer's pictures. */
 export const dragged: { refName: string | null; refEl: HTMLElement | null; imageId: string | null } = {
   refName: null,
   refEl: null,

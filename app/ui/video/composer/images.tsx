@@ -12,8 +12,6 @@ import { hideMention } from './mention.tsx';
 import { composer, markReferencesRemoved } from './state.ts';
 import { removeTags, showThumbnail } from './tags.ts';
 
-// ---- The shelf
-
 const BADGES = { uploading: '上传中', ok: '上传成功', failed: '上传失败' } as const;
 const IMAGE_IN_DRAG = 'application/x-davedu-image-id';
 

@@ -200,7 +200,7 @@ export async function uploadAssetsToMediaList(
 
 const SCAN_AFTER_MS = 150;
 
-/** Goes up with every new or cancelled scan. A scan is out of date when this is no longer its own number. */
+/** Goes up with every new or cancelled scan. A scan with a lower number is out of date. */
 let scan = 0;
 let timer: ReturnType<typeof setTimeout> | undefined;
 

@@ -1,4 +1,4 @@
-// Uploads reference sounds and clips as soon as they are added, within what the chosen model takes.
+// Uploads reference sounds and clips as soon as they are added, unless there are more than the chosen model takes.
 import { messageOf } from '../../../rules/failure.ts';
 import { mediaTypeForFile } from '../files/kinds.ts';
 import { uid } from '../ids.ts';

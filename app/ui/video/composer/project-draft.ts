@@ -1,6 +1,6 @@
 // Each project has its own draft in the composer. It is saved when the user leaves the project and restored when they come back.
 // Work that began for one project never ends up in another. A stored draft is never overwritten before it has been read: until
-// then, new input is kept separately, and it is added to the draft as soon as that can be read.
+// then, new input is kept separately, and later both are joined.
 import { recordKeys } from '../../../rules/databases.ts';
 import { onPageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
@@ -79,7 +79,7 @@ const readComposer = (scope: ProjectScope): ProjectEditorDraft => ({
 const isEmpty = ({ prompt, fixedPrompt, images, media }: ProjectEditorDraft) =>
   !prompt && !fixedPrompt.trim() && !images.length && !media.length;
 
-/** Returns the composer's content as a draft. While a batch shows its shots there, returns what the user had in it before. */
+/** Returns the composer's content as a draft. While a batch shows its shots there, returns the user's own content instead. */
 export function captureProjectEditorDraft(scope = projectEditor.projectEditorScope): ProjectEditorDraft | null {
   if (!scope?.owner || !scope.projectId || projectEditor.projectEditorRestoring) return null;
   const held = composer.batchComposerDraft;
@@ -201,7 +201,7 @@ export function saveProjectEditorDraft(scope = projectEditor.projectEditorScope)
 
 const SAVE_DELAY_MS = 200;
 
-/** A burst of edits is saved once, when it is over. */
+/** Several quick edits are saved once, after the last of them. */
 export function scheduleProjectEditorSave(): void {
   if (!projectWorkspaceEnabled() || projectEditor.projectEditorRestoring) return;
   clearTimeout(projectEditor.projectEditorSaveTimer ?? undefined);

@@ -1,4 +1,4 @@
-// What is in the composer, and the project that it belongs to.
+// What is in the composer, except the prompt's text, which is kept in the editor.
 import { Store } from '../store.ts';
 import type { ReferenceImageItem, ReferenceMediaItem, TaskOptions } from '../tasks/record.ts';
 
@@ -37,10 +37,9 @@ export const composer = new ComposerContent();
 /** Signals changes of the prompt's text, which is kept in the editor. */
 export const promptEdits = new Store();
 
-/** Ids of references that were removed from the composer. If undo brings back a tag of one, it is drawn as plain text. */
+/** Ids of references that were removed from the composer. If undo brings back a removed tag, the tag is drawn as plain text. */
 const gone = new Set<string>();
 
-/** Records that these references were removed from the composer. */
 export function markReferencesRemoved(items: readonly { id: string }[]): void {
   for (const { id } of items) gone.add(id);
 }

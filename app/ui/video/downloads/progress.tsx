@@ -1,4 +1,4 @@
-// Shows the progress of a package in a small panel, so that the user can continue working.
+// A small panel that shows the progress while videos are packed and downloaded. The user can continue working.
 import './downloads.css';
 import { render, type VNode } from 'preact';
 import { IconButton } from '../../kit/design/button.tsx';

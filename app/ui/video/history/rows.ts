@@ -1,5 +1,5 @@
-// The cloud reports a task in several shapes and its state in many words. Here each becomes one row with one of five states, at
-// most one video and at most one cover.
+// Turns each task that the cloud reports into one row. The cloud names fields and states in several ways; a row has fixed fields
+// and one of five states.
 import { customerErrorMessage } from '../../../rules/notice.ts';
 import { money } from '../../../rules/prices.ts';
 import { isObject, type JsonObject, objectOf, stringOf } from '../../../rules/records.ts';

@@ -37,8 +37,9 @@ class VideoHistory extends Store {
   readonly deleting: boolean = false;
   readonly loading: boolean = false;
   readonly loaded: boolean = false;
-  /** Goes up with every read, and with every change that makes the answer of a running read outdated. */
+  /** Goes up with every read of the list. Only the latest read may change the rows. */
   readonly requestId: number = 0;
+  /** Goes up when rows are removed or the list is read from the start. Answers to earlier requests are then ignored. */
   readonly generation: number = 0;
   readonly notice: string = '';
   readonly noticeIsError: boolean = false;

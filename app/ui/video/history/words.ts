@@ -1,4 +1,4 @@
-// A row of the history in words.
+// The texts in a row of the video history.
 import { ledgerText } from '../../../rules/prices.ts';
 import { isObject, own, stringOf } from '../../../rules/records.ts';
 import type { HistoryTask } from './state.ts';

@@ -157,7 +157,7 @@ export class OldContent {
     };
     note(false);
     const name = assetName(source);
-    // Leave out the ids of the task or image that the original came from, so that reading the copy never uses them.
+    // Leave out the ids of the task or image that the original came from: a search for them must find the original, not the copy.
     const saved = await window.rozudovuLibrary?.save({
       ...{ id, name, projectId, kind: source.kind, prompt: source.prompt ?? '', originalName: source.originalName || name },
       ...{ dataUrl: source.dataUrl ?? '', favorite: Boolean(source.favorite) },

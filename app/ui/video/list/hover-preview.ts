@@ -1,5 +1,4 @@
-// A small silent player beside a card while the mouse rests on its video. There is at most one. It is created when it is needed
-// and removed when anything changes. It never changes a task or a download.
+// A small silent player, shown beside a card while the mouse rests on the card's video. At most one is open at a time.
 import './hover-preview.css';
 import { onPageEvent } from '../../../rules/events.ts';
 import { taskPlaybackUrl } from '../../../rules/playback.ts';

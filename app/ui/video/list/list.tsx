@@ -119,7 +119,7 @@ function noCards(): VNode {
 
 // ---- Drawing
 
-/** More cards than a window shows. */
+/** A window never shows more cards than this. */
 const CARDS_IN_VIEW = 12;
 
 /** A new object for the same task gets a new card, because the buttons of the old card act on the old object. */
@@ -143,7 +143,7 @@ function distinct(tasks: readonly VideoTaskRecord[]): VideoTaskRecord[] {
   return tasks.filter(({ parentTaskId }) => !parentTaskId || (!seen.has(parentTaskId) && seen.add(parentTaskId)));
 }
 
-/** Sets a text only if it has changed, because the browser would lay out the page again. */
+/** Sets a text only if it has changed. Otherwise the browser would lay out the page for nothing. */
 function say(place: Element | null, text: string): void {
   if (place && place.textContent !== text) place.textContent = text;
 }

@@ -1,5 +1,4 @@
-// The state of a task as its card shows it: the words that the whole program uses, and where the finished video is on this
-// computer.
+// The state of a task as its card shows it, with a hint that says whether the finished video is saved on this computer.
 import { readGlobal } from '../../../rules/globals.ts';
 import { describe, pageTaskServices, savedVideoUrl, type TaskServices } from '../../../rules/task-presentation.ts';
 import type { DaveduLocalResults } from '../../kit/contracts/projects.ts';

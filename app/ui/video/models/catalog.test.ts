@@ -185,7 +185,7 @@ test('a failed refresh keeps the models usable, but an expired sign-in disables 
   expect(option()?.disabled).toBe(false);
   expect(videoModels.modelSyncWarning).toContain('已保留上次选项');
 
-  // Everybody who asks for the whole list during a check gets the same load, which follows the check.
+  // Calls for the whole list during a check share one load, which starts after the check.
   replies.push(list([live()]), list([live({ price: 2 }), live({ id: 'new' })]));
   const check = loadDerodoModels({ checkOnly: true });
   const whole = await Promise.all([loadDerodoModels(), loadDerodoModels(), check]);

@@ -1,4 +1,4 @@
-// The models that the account may buy, looked up by their ids.
+// Looks up a video model's name, billing mode and capabilities by its id.
 import { type BillingMode, billingModeOf } from '../../../rules/prices.ts';
 import { own } from '../../../rules/records.ts';
 import { authState } from '../account/state.ts';

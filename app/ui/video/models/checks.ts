@@ -152,7 +152,7 @@ const LIMITS = [{ kind: 'image', limit: 'maxImages', label: '图片' }, ...CLIP_
 const isFrame = (image: ReferenceImageItem) => image.frameRole === 'first_frame' || image.frameRole === 'last_frame';
 const countOf = (media: Media, type: string) => media.filter(item => item.type === type).length;
 
-/** Throws if a live model states no limit for a kind of reference that the task uses, unless the provider checks the number. */
+/** Throws if a live model gives no limit for references that the task uses. Some models leave this check to the provider. */
 export function validateTaskReferenceCapabilities(model: string, images: Images, media: Media): void {
   const record = recordOf(model);
   if (record?.source !== 'live') return;

@@ -1,5 +1,5 @@
-// The controls around the generate button: pickers of ratio and duration, the price, and whether a video can be ordered right
-// now. A line beside the button says what is missing, because a disabled button can't explain itself.
+// The controls around the generate button: pickers of model, resolution and duration, the price, and whether a video can be
+// ordered right now. A line beside the button says what is missing, because a disabled button can't explain itself.
 import { billingUnit, moneyText } from '../../../rules/prices.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { stored } from '../../kit/stored.ts';

@@ -1,5 +1,5 @@
-// Which of the project's assets one shot prompt refers to. A wrong picture costs a paid video, so the rules are cautious: an asset
-// is bound when it is referred to, declared, speaks or acts. A name that is only mentioned is reported and never bound.
+// Chooses the project's assets that are sent with one shot prompt: its bindings. A wrong picture wastes a paid video. So an asset
+// that the prompt only mentions is never bound, and the user is asked to check it.
 import { own } from '../../../rules/records.ts';
 import { NUMBERED_TOKEN } from '../../../rules/reference-matching.ts';
 import { delimiterClass, nameKey } from '../../../rules/references.ts';

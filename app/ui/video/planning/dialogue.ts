@@ -14,7 +14,7 @@ import {
 } from './prompt-layout.ts';
 
 export interface Speaker {
-  /** A known name in its given spelling, else as it is written. */
+  /** A known name is spelled as in `KnownNames`, any other name as in the prompt. */
   role: string;
   /** What is noted about the line, such as "画外音" or "低声". */
   annotation: string;
@@ -92,7 +92,7 @@ export function dialogueAt(text: string, known: KnownNames, context = ''): Speak
     .replace(/^[:：=—–-]/, '')
     .trim();
   if (!speaker || !speech) return undefined;
-  // Any word before a colon could be a heading. An unknown one is a speaker only before quotes or in a dialogue section.
+  // Any word before a colon could be a heading. An unknown name is a speaker only before quotes or in a dialogue section.
   if (speaker.unknown && !QUOTE_CLOSERS.has(speech.charAt(0)) && !notes.includes('台词')) return undefined;
   return { ...speaker, annotation: joinNotes(notes, speaker.annotation) };
 }

@@ -1,4 +1,4 @@
-// The plans of a batch's shots over the project's library. A plan is kept until its shot, the voices or the library change.
+// Remembers which library assets each shot of a batch will use. A plan is kept until its shot, the voices or the library change.
 import { nextTurn } from '../../kit/turn.ts';
 import type { PlanAsset, VoiceRoles } from './binding-plan.ts';
 import { type PlannedShot, type ShotPlan, shotPlanner } from './shot-plan.ts';

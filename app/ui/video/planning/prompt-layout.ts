@@ -2,7 +2,7 @@
 // prompt. Masked text keeps its length, so that all positions stay valid.
 import { nameKey } from '../../../rules/references.ts';
 
-/** The names that a prompt may mention: their spellings by name key. */
+/** The names that a prompt may mention, each under its `nameKey`. */
 export type KnownNames = ReadonlyMap<string, string>;
 
 export function knownNames(names: readonly string[] | KnownNames): KnownNames {

@@ -33,7 +33,7 @@ interface ParsedPrompt {
   unquoted: string;
 }
 
-/** One row as it is written, with whole quotes blanked (`unquoted`), and with only the words inside quotes blanked (`speech`). */
+/** A row in three forms: as written, with quotes blanked (`unquoted`), with only the words in quotes blanked (`speech`). */
 interface Row {
   start: number;
   end: number;

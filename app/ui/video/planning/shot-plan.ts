@@ -1,5 +1,5 @@
-// The binding plan of a batch shot. Nobody watches a running batch, so issues don't stop it: they are worded as reminders. The
-// fingerprint shows whether prompt, assets or choices have changed since the run was started.
+// Plans which of the project's assets a batch shot uses. Nobody watches a running batch, so issues don't stop it: they are worded
+// as reminders. The fingerprint shows whether prompt, assets or choices have changed since the run was started.
 import { own, stringOf } from '../../../rules/records.ts';
 import { nameKey } from '../../../rules/references.ts';
 import type { ReferenceKind } from '../../kit/contracts/video.ts';

@@ -88,10 +88,9 @@ function Body({ notice }: { notice: Announcement | null }): VNode {
   );
 }
 
-/** Drawn once; `renderAnnouncement` fills it. Only its own buttons close it. */
+/** Drawn once; `renderAnnouncement` fills it. The user can close it only with its own buttons, not with Escape. */
 export const AnnouncementDialog = (): VNode => <Modal id="announcementDialog" aria-labelledby="announcementDialogTitle" />;
 
-/** The bell in the page's first line. */
 export const AnnouncementButton = (): VNode => (
   <Button kind="quiet" class="only-icon" icon="megaphone" id="announcementBtn" title="通知" aria-label="查看通知">
     <i id="announcementUnread" hidden />
@@ -129,7 +128,7 @@ async function read(owner: string): Promise<void> {
   const [title, content] = [stringOf(found.title).trim(), stringOf(found.content).trim()];
   const updatedAt = stringOf(found.updatedAt);
   const before = announcementState.notice;
-  // Any change of the time, title or text makes a new announcement. So this works even if the service sends no time.
+  // The version contains the title and text, too, because the service may send no time.
   announcementState.notice =
     found.enabled === true && (title || content)
       ? { title, content, updatedAt, version: JSON.stringify([updatedAt, title, content]) }
@@ -187,7 +186,7 @@ export function refreshAnnouncementWhenVisible(): void {
   void loadAnnouncement();
 }
 
-/** Closes the announcement in this window when the user has read it in another one. */
+/** Closes the announcement in this window when the user has dismissed it in another one. */
 function followOtherWindows(event: StorageEvent): void {
   const { owner, notice, memory } = announcementState;
   if (!owner || (event.key !== null && event.key !== owner)) return;

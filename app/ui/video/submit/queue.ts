@@ -1,6 +1,6 @@
-// The queue of all paid video tasks of the page. Tasks are stored before anything is sent, start in the order in which they were
-// made, and all wait when the cloud is full. A task leaves the status "queued" before its submission first waits for anything, so
-// the queue can't start it twice.
+// The queue of all paid video tasks of the page. Tasks are stored before they are sent, and start in the order in which they were
+// made. When the cloud is full, all of them wait. `submitQueuedTask` changes a task's status before its first `await`, so the
+// queue can't start a task twice.
 import { messageOf } from '../../../rules/failure.ts';
 import { backOff } from '../../../rules/waits.ts';
 import { refreshLoginStatus } from '../account/credits.ts';
@@ -38,7 +38,7 @@ import {
 const SLOW_RECEIPT_MS = 4_000;
 const UNBOUNDED_WAIT_MS = 1_000;
 const MAX_CAPACITY_RETRIES = 6;
-/** With these codes the cloud refuses a task before accepting it, so the same key may be sent again. */
+/** With these codes the cloud was too full to accept a task, so the task may be sent again with the same key. */
 const CAPACITY_CODES = new Set([
   'submission_capacity',
   'media_preparation_capacity',
@@ -112,7 +112,7 @@ function insert(tasks: readonly VideoTaskRecord[], above: VideoTaskRecord | null
 
 const SLOTS = 2;
 
-/** At most two tasks prepare their references at a time. A batch shot that only waits for the cloud's receipt doesn't count. */
+/** At most two tasks are submitted at a time. A batch shot no longer counts when it only waits for the cloud's receipt. */
 export function availableProcessingSlots(): number {
   const held = taskList.tasks.filter(
     task =>
@@ -236,7 +236,7 @@ async function obstacleBefore(task: VideoTaskRecord, error: unknown): Promise<Ob
   if (!batchIdOf(task) || taskId || generationFailed || isCapacityError(error)) return undefined;
   const obstacle = findObstacle(task, error);
   if (!isDerodoSubmissionTimeout(error)) return obstacle;
-  // The request may have arrived, so the task is looked up and not put back. An obstacle still makes the run wait.
+  // The request may have arrived, so the task is looked up and not put back. `findObstacle` still makes the other shots wait.
   void obstacle.then(found => (task.cutOff = found === 'line'));
   return undefined;
 }
@@ -258,7 +258,7 @@ async function isUnsent(task: VideoTaskRecord): Promise<boolean> {
   }
 }
 
-/** The cloud's history may have finished the task before its receipt arrives. The late receipt must not reset it. */
+/** The cloud's history may show the finished task before its receipt arrives. The late receipt must not reset the task. */
 const isSettled = (task: VideoTaskRecord) =>
   Boolean(task.parentTaskId) && (task.status === 'succeed' || task.status === 'failed');
 

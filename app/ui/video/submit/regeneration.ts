@@ -125,7 +125,7 @@ export function regenerateTask(sourceTask: VideoTaskRecord, overrides: Regenerat
   });
   claimTask(task);
   persistTaskList();
-  // Mark the old task as replaced only when the new one is being stored: even if the page ends now, one of the two comes back.
+  // Mark the old task as replaced only after storing the new one. Otherwise both would be lost if the page ended in between.
   if (!versions) rememberReplacedTask(sourceTask);
   window.DaveduBatchRunner?.authoriseRetry(task, overrides.prompt !== undefined);
   setStatus(label ? `任务 #${label} 已加入等待队列` : '任务已加入等待队列');

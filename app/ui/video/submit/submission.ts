@@ -1,5 +1,5 @@
-// Sends one paid video task to the cloud exactly once and says what became of it. The task with its key is on disk before the
-// request leaves; afterwards every outcome that is not certain is looked up by that key and never sent again.
+// Sends one paid video task to the cloud exactly once. The task and its key are stored on disk before the request is sent. If the
+// outcome is uncertain, the task is looked up by that key and never sent again.
 import { objectOf, stringOf } from '../../../rules/records.ts';
 import { fieldOf, isPending, taskId } from '../../../rules/task-reply.ts';
 import { cut } from '../../../rules/text.ts';

@@ -25,7 +25,7 @@ import { type PersistenceFailure, taskList } from './state.ts';
 
 export { compareStoredTaskEntries, sortTaskNoGroupsPreservingBlocks } from './entry-order.ts';
 
-/** A stored task as it is written. */
+/** A `StoredTaskEntry` as it is written to the disk. */
 type StoredTaskRow = ReturnType<typeof rowOf>;
 
 const storageReady = (): boolean => {
@@ -90,7 +90,7 @@ function storedState(task: VideoTaskRecord): StoredState | null {
     : { localOnly, status: 'reconciliation_required', error: trimmed(task.error) };
 }
 
-/** The entry has the same reference objects as the task. `rowOfTask` removes the fields that aren't stored. */
+/** `images` and `media` are the task's own objects. `rowOfTask` leaves out their fields that aren't stored. */
 function entryOfTask(task: VideoTaskRecord, stored: StoredState): StoredTaskEntry {
   return {
     parentTaskId: task.parentTaskId || LOCAL_QUEUE_TASK_PREFIX + (task.localId || uid()),
@@ -192,7 +192,7 @@ export function readStoredTaskEntries(text?: string): StoredTaskEntry[] {
 interface Chunk extends Ordered {
   id: string;
   json: string;
-  /** A queued shot of a batch that this page has only read. If another page has stored a newer state of it, that one is kept. */
+  /** A queued shot that this page has read, but doesn't work on. A newer state stored by another page is kept. */
   isUnclaimed?: boolean;
 }
 
@@ -218,7 +218,7 @@ function taskChunk(task: VideoTaskRecord): Chunk | null {
   const stored = taskIsCancelled(task) ? null : storedState(task);
   if (!stored) return null;
   const entry = entryOfTask(task, stored);
-  // Don't cache the text until the cloud has the task: `from` doesn't show changes inside its reference and option objects.
+  // Until the cloud has the task, its pictures and options may change. `from` doesn't show changes inside them, so don't cache.
   if (stored.localOnly || !task.parentTaskId) return chunkOf(rowOfTask(entry));
   const { images, media, options } = entry;
   const from = [...Object.values(entry), images?.length, media?.length, options?.resolution];

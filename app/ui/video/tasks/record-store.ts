@@ -1,5 +1,5 @@
-// The account's task lists: one complete JSON text for each key, stored in IndexedDB. A paid request is sent only after the list
-// with its key has been flushed, so a failed write must be reported and must never count as saved.
+// The account's task lists: one complete JSON text for each key, stored in IndexedDB. A paid request is sent only after its task
+// has reached the disk, so a failed write must be reported and must never count as saved.
 //
 // The general database helper isn't used, because it has no time limits. Here a disk that no longer answers must cause an error,
 // so that no submission waits forever.
@@ -11,7 +11,7 @@ type TaskRecordFailure = 'quota' | 'access' | 'blocked' | 'invalid' | 'timeout' 
 interface WriteOptions {
   /** The caller has just built the text, so it isn't checked. */
   made?: boolean;
-  /** Rows of the text that this page has only read. What another page has stored of the same tasks replaces them. */
+  /** Rows of the text that this page has only read. Newer rows from other pages replace them. */
   unclaimed?: readonly string[];
 }
 

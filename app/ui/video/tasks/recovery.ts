@@ -25,7 +25,7 @@ interface LookupSchedule {
 }
 
 const submissionLookupSchedule = new WeakMap<VideoTaskRecord, LookupSchedule>();
-/** Tasks whose lookup is in flight: their cards say "查询中…". */
+/** Tasks whose lookup is running: their cards say "查询中…". */
 export const submissionLookupTasks = new WeakSet<VideoTaskRecord>();
 
 const AT_A_TIME = 3;

@@ -13,7 +13,7 @@ test('a failed card that was generated again in another page is not paid for twi
   await other.passTime(5000);
   const page = await world.open();
   await page.passTime(1000);
-  // Block the history. It would also tell the page about the second generation, but maybe too late.
+  // Block the history: the page must notice the second generation without it.
   world.cloud.arm('refuse', { status: 503, times: 100, match: { path: '/api/user/tasks' } });
 
   void other.regeneration.checkAndRegenerate(card!, { prompt: '雨停了。', automationReferences: null });

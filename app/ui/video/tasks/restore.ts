@@ -41,8 +41,8 @@ function settleUnsent(entries: readonly StoredTaskEntry[], elsewhere: ReadonlySe
   for (const entry of entries) {
     // A waiting shot is claimed later, by the page in which its batch continues.
     if (!entry.localOnly || (entry.status === 'queued' && batchIdOf(entry))) continue;
-    // If the browser can't tell what other pages work on, a task that looks interrupted may still be running in one of them. So
-    // it is treated as sent: its key is closed in the cloud before it can be generated again.
+    // If the browser can't tell what other pages work on, a task that looks interrupted may still be running in one of them.
+    // Treat it as sent, so that the cloud is asked about it before the user can generate it again.
     const busy = elsewhere ? elsewhere.has(entry.idempotencyKey) : entry.error === INTERRUPTED_PREPARATION;
     if (busy) {
       Object.assign(entry, {
@@ -51,7 +51,7 @@ function settleUnsent(entries: readonly StoredTaskEntry[], elsewhere: ReadonlySe
         error: RECEIPT_MISSING,
       } satisfies Partial<StoredTaskEntry>);
     } else if (entry.status === 'queued') claimTask(entry);
-    // No model has failed with this shot, so its batch may give it a new task. A task that was edited on its card has no batch.
+    // The shot was interrupted before it was sent, so its batch may send it as a new task.
     else if (entry.error === INTERRUPTED_PREPARATION && batchIdOf(entry)) window.DaveduBatchRunner?.freeShot(entry);
   }
 }
@@ -114,7 +114,7 @@ export function loadStoredTaskIndex(): boolean | Promise<boolean> {
   return done;
 }
 
-/** Reads the stored list unless a sync has already read it. A second read would count entries with cards as new ones. */
+/** Reads the stored list unless it has been read already. A second read would forget which entries already have cards. */
 export const ensureStoredTaskIndex = (): boolean | Promise<boolean> =>
   (taskList.taskStorageReadyKey !== '' && taskList.taskStorageReadyKey === taskStorageKey()) || loadStoredTaskIndex();
 

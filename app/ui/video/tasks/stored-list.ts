@@ -1,4 +1,3 @@
-// The account's stored task list.
 import { taskStorageKey } from './keys.ts';
 import { DaveduTaskRecordStore } from './record-store.ts';
 import { taskList } from './state.ts';

@@ -1,5 +1,5 @@
-// Reference sound leaves the machine in one fixed form. Whatever the user adds is converted inside the page first, so that the
-// generation service never meets a format it can't read.
+// Converts every reference sound to one fixed format before it is uploaded, so that the generation service never gets a format it
+// can't read.
 import { Failure } from '../../../rules/failure.ts';
 import { serial } from '../../../rules/queue.ts';
 import { convert } from '../../kit/media/convert.ts';

@@ -1,4 +1,4 @@
-// Every new attempt at a video of a project is a further version of it. One version is the main video and has the card.
+// Groups the versions of a project's videos: each new attempt at a video adds a version. The main version has the video's card.
 import { stringOf } from '../../../rules/records.ts';
 import { pageTaskServices, savedVideoUrl, type TaskServices } from '../../../rules/task-presentation.ts';
 import { projectWorkspaceEnabled } from '../project.ts';
@@ -59,7 +59,7 @@ export function versionGroups(tasks: readonly VideoTaskRecord[]): (task: VideoTa
   return task => (task.projectId ? groups.get(groupKey(task)) : undefined);
 }
 
-/** A new attempt keeps a card of its own until it plays or has failed. */
+/** A new attempt has its own card until it can be played or has failed. */
 export function displayTasks(tasks: readonly VideoTaskRecord[]): VideoTaskRecord[] {
   if (!projectWorkspaceEnabled()) return [...tasks];
   return [...groupsOf(tasks).values()].flatMap(({ versions, main }) => [

@@ -79,8 +79,8 @@ function applyRow(task: VideoTaskRecord, row: LocalResult, failure = ''): boolea
 const looks = new WeakMap<VideoTaskRecord, number>();
 
 /**
- * Lists videos whose number the desktop doesn't know yet, with the number on their card. Saved videos are left out, because their
- * files keep their names.
+ * Lists videos whose number the desktop doesn't know yet, with the number on their card. The desktop names a video's file by this
+ * number, so videos that are already saved are left out.
  */
 function missingNumbers(rows: ReadonlyMap<string, LocalResult>): { taskId: string; projectId: string; taskNo: string }[] {
   return taskList.tasks.flatMap(({ parentTaskId: taskId = '', projectId, taskNoLabel, taskNo: number, requestIndex }) => {

@@ -1,4 +1,4 @@
-// Lets other pages order videos through the video page, with the same catalog, checks, keys and reconciliation as its own tasks.
+// Lets other pages order videos through the video page, with the same models and checks as its own tasks.
 import type { WorkflowVideoService } from '../../kit/contracts/video.ts';
 import { videoServiceCatalog } from './catalog.ts';
 import { lookupCanvas, poll, prepareCanvas, submit } from './jobs.ts';

@@ -1,5 +1,5 @@
-// One paid video for another page: its references, its submission, and what became of it. The caller keeps the record and the
-// key; nothing is stored here, and the task joins neither this page's list nor its queue.
+// Lets other pages order a video and ask for its state. The calling page keeps the order. The video page's own list and queue
+// don't contain it.
 import { resourcePath } from '../../../rules/cloud-paths.ts';
 import { messageOf } from '../../../rules/failure.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';

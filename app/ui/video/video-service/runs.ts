@@ -1,4 +1,4 @@
-// Prepares a queue of shots before anything is paid: checks that the whole run can be made, and publishes each shot's references.
+// Prepares a queue of shots before anything is paid: checks that the whole run can be made, and uploads each shot's references.
 import { pool } from '../../../rules/queue.ts';
 import { relayDependency } from '../../../rules/workflow/video-outputs.ts';
 import { validateRouteCatalog } from '../../../rules/workflow/video-route.ts';

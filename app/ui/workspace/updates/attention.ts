@@ -2,7 +2,6 @@
 
 const takesSpace = (element: Element) => element.getClientRects().length > 0;
 
-/** Whether the page shows a dialog, or the desktop's question before exit. */
 export const hasOpenDialog = (document: Document): boolean =>
   [...document.querySelectorAll('dialog[open], [aria-modal="true"], #desktopExitModal:not([hidden])')].some(takesSpace);
 

@@ -26,7 +26,7 @@ type UpdaterState = Partial<{
   /** "pages": the restart only brings new pages. */
   kind: 'app' | 'pages';
   release: (Partial<AppRelease> & { id?: string }) | null;
-  /** The pages that wait for a restart. */
+  /** The id of the new pages that wait for a restart. */
   pending: string;
   downloadedBytes: number;
   totalBytes: number;

@@ -1,5 +1,5 @@
-// Looks for published releases, shows in the title bar if there are any, and offers them. On Windows the installer has its own
-// view, because the program itself downloads and installs it.
+// Looks for new versions of the program and of the prompt templates, and offers them to the user. On Windows, updates of the
+// program have their own view, because the program downloads and installs them itself.
 import { Failure } from '../../../rules/failure.ts';
 import { pageFiles } from '../../../rules/page-files.ts';
 import { type AvailableUpdate, availableUpdates } from '../../../rules/release-validation.ts';
@@ -104,7 +104,7 @@ function createUpdateCheck(bridge: DaveduClientRelease, info: ClientReleaseInfo)
   }
 
   async function check(manual: boolean): Promise<void> {
-    // The installer's view doesn't wait for the feed, so that the user can restart immediately if an update is ready.
+    // The program's own updates don't wait for the feed, so that the user can restart immediately if one is ready.
     if (manual) await native?.manualCheck();
     if (checking) return;
     checking = true;

@@ -19,7 +19,7 @@ beforeEach(async () => {
   document.body.innerHTML = '';
   delete window.DaveduUpdateRestartChecks;
   page = await addFrame();
-  // The simulated document lays nothing out.
+  // The simulated document has no layout, so every element would count as hidden.
   (page as Window & typeof globalThis).Element.prototype.getClientRects = () => [{}] as never;
   gate = createRestartChecks(window);
 });

@@ -112,7 +112,7 @@ export function createRestartChecks(host: Window): UpdateRestartGate {
     if (asked.some(({ body }) => !locks.has(body) || !body.inert)) refuse('unlocked');
   }
 
-  /** For pages without their own check: looks for unsaved input in their forms. */
+  /** For pages without a `hook`: looks for running work, and for unsaved input in forms. */
   function checkForms({ document }: PageSnapshot, { discardUnsaved }: RestartOptions): void {
     if (outsideUpdates(document, '[aria-busy="true"]').length) refuse('busy');
     if (discardUnsaved) return;

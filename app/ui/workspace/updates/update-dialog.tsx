@@ -1,4 +1,4 @@
-// The dialog that offers releases, and the small one for a check that found none.
+// The dialog that offers updates, and the small one for a check that found none or failed.
 import type { VNode } from 'preact';
 import { messageOf } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';

@@ -43,7 +43,7 @@ export class WorksCenter {
   shown: Work[] = [];
   projects: ReturnType<typeof projectOptions>;
   readonly selection = new Set<string>();
-  /** Files that are about to be moved. Their players are closed, because a player keeps its file in use. */
+  /** Files that are being moved to the recycle bin. Their players are closed, because a player keeps its file in use. */
   released: ReadonlySet<string> = new Set();
   readonly skillRoot = Object.assign(document.createElement('div'), { className: 'works-skills' });
   skillView: SkillLibraryView | null = null;

@@ -12,7 +12,7 @@ import { Card } from './card.tsx';
 import type { WorksCenter } from './center.ts';
 import { type FileTab, listsFiles, sizeText, TYPE_WORDS, type WorkType } from './rows.ts';
 
-/** More cards than fit into the dialog. As many are added each time the user scrolls near the end. */
+/** More cards than fit into the dialog. The same number is added each time the user scrolls near the end. */
 const CARDS_AT_ONCE = 40;
 
 const FILE_TABS: readonly Choice<FileTab>[] = [

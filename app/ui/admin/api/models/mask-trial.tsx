@@ -1,4 +1,4 @@
-// Shows what a mode does to a picture that the operator chooses. The picture never leaves this computer.
+// Lets the operator try an eye-mask mode on a picture. The picture never leaves this computer.
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import type { EyeMaskMode } from '../../../../rules/eye-mask.ts';

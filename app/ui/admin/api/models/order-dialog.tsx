@@ -44,7 +44,7 @@ export async function openModelOrder(admin: AdminConsole, saved: (notice: string
         json: { ids: order.map(model => model.id), revision: modelOrderRevision },
       });
       admin.data.models = order;
-      // Open video pages watch this key.
+      // This tells the video pages that are open to load the new order.
       stored(storedKeys.modelOrderUpdated).set(String(Date.now()));
       dialog.close();
       admin.pageError('');

@@ -1,4 +1,4 @@
-// The sections of the model form that are more than a field.
+// Sections of the form for a video model: resolutions with their prices, durations, and capabilities.
 import type { VNode } from 'preact';
 import { billingUnit } from '../../../../rules/prices.ts';
 import { Button } from '../../../kit/design/button.tsx';

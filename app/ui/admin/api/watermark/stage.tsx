@@ -5,7 +5,7 @@ import { type FrameSize, insideFrame, type Point, spanning } from './regions.ts'
 
 interface StageProps {
   address: string;
-  /** Absent while the stage is hidden: the video's size isn't known, or another aspect is being edited. */
+  /** Absent while the stage is hidden: the video's size isn't known, or another aspect ratio is being edited. */
   frame?: FrameSize;
   region?: Region;
   disabled: boolean;

@@ -1,4 +1,4 @@
-// The top-up button of a page and the dialog behind it. It makes sure that the account may top up, and the panel does the rest.
+// Connects a page's top-up button with its dialog, and checks that the account may top up. `RechargePanel` does the rest.
 import './recharge.css';
 import { render } from 'preact';
 import { onPageEvent, pageEvent } from '../../../../rules/events.ts';

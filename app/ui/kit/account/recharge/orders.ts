@@ -55,7 +55,7 @@ const isRunning = (order: PaymentOrder) => !isExpired(order) && order.expires !=
 export const isPayable = (order: PaymentOrder): boolean => order.status === 'pending' && isRunning(order);
 export const isRecoverable = (order: PaymentOrder): boolean => order.status === 'unknown' && isRunning(order);
 
-/** Returns an empty text if the order has no address that the cashier window would accept. */
+/** The address of the payment page, or an empty text if the order can't be paid there. */
 export const cashierOf = (order: PaymentOrder): string =>
   isPayable(order) && cashierUrl(order.checkoutUrl) ? order.checkoutUrl : '';
 

@@ -72,7 +72,7 @@ export class RechargePanel {
   #requestId = '';
   #checking = false;
   #lastGatewayCheck = 0;
-  /** The id of the order whose cashier window this panel has opened, until that window reports back. */
+  /** The id of the order whose cashier window (the payment page) this panel has opened, until that window reports back. */
   #cashierOrder = '';
   /** Why the cashier window of the shown order didn't open. Kept here because every poll writes the shown texts again. */
   #cashierFailure = '';

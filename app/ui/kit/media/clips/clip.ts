@@ -7,10 +7,7 @@ import { type ClipReader, RozudovuEditReader } from './reader.ts';
 /** In seconds. A smaller change of the position counts as none. */
 export const EPSILON = 0.0001;
 const LONGEST_SIDE = 960;
-/**
- * The longest time in seconds that one frame usually lasts. While the drawn frame is further than that from the wanted position,
- * it is checked again, up to `MAX_FRAME_CHECKS` times.
- */
+/** One frame rarely lasts longer. A frame that is further from the wanted position is probably still the old one. */
 const LONGEST_FRAME_SECONDS = 0.2;
 export const MAX_FRAME_CHECKS = 30;
 

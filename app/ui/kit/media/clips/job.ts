@@ -1,5 +1,5 @@
-// A media job owns everything that an operation opens, and releases all of it when it is cancelled or disposed. Jobs form trees:
-// a job started inside another's operation ends with it.
+// A media job owns everything that an operation opens, and releases all of that when the job is cancelled or disposed. Jobs form
+// trees: when a job is cancelled, so are the jobs that were started inside it.
 import { Failure } from '../../../../rules/failure.ts';
 import { unload } from '../media.ts';
 import type { ClipReader } from './reader.ts';

@@ -9,7 +9,7 @@ const MEASURED_PACKETS = 120;
 export interface ClipReader {
   close(): void;
   metadata(): Promise<{ width: number; height: number; frameRate: number; bitrate: number }>;
-  /** The coding of the picture, such as "avc" or "hevc". */
+  /** Such as "avc" or "hevc". */
   codec(): Promise<string | null>;
   /** The number of frames, and the second at which the last one ends. The sound may be longer or shorter. */
   picture(): Promise<{ frames: number; duration: number }>;

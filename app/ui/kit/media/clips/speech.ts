@@ -61,7 +61,7 @@ export async function extractFileAudioWindow(file: Blob, start: number, duration
     return wavBlob(samples);
   } catch (error) {
     check(job);
-    // The reader's own message doesn't help the user: the file was moved, or isn't what its type says.
+    // The file was moved, or isn't what its type says. The reader's own message wouldn't tell the user that.
     throw error instanceof Failure ? error : new Failure('素材文件为空或不可读取。', { cause: error });
   }
 }

@@ -1,4 +1,4 @@
-// Writes a whole project into one file and restores it: its backup, with all the media that it needs.
+// Writes a project's backup and all its media into one file, and restores the project from such a file.
 // No screen uses this module.
 import { fromBase64 } from '../../../../rules/bytes.ts';
 import { videoVersions } from '../../../../rules/workflow/video-outputs.ts';

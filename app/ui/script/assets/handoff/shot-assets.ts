@@ -24,7 +24,7 @@ interface Occurrence<Asset> {
   asset: Asset;
   start: number;
   end: number;
-  /** True if the name counts: it isn't quoted, negated or merely recalled, and isn't part of an @ mention. */
+  /** False in a quotation, a negation, a memory or an @ mention: there the name doesn't ask for the asset. */
   eligible: boolean;
 }
 

@@ -1,5 +1,5 @@
-// All versions of one person keep one face: a version is drawn from the base version's image, and its own image counts only
-// once the user has approved exactly that image as the same person.
+// All versions of a character share one face. The image of a version is generated from the base version's image, and is accepted
+// only after the user has confirmed that it shows the same person.
 import { Failure } from '../../../../rules/failure.ts';
 import { usable } from '../../../../rules/library-items.ts';
 import { isText } from '../../../../rules/text.ts';
@@ -43,8 +43,8 @@ export function characterImageApproved(asset: StudioAsset, result?: Result): boo
 }
 
 /**
- * Withdraws approvals when a base image is replaced: those of all versions that were compared with it, and of their previous
- * images, which the user could restore.
+ * Withdraws the approvals of all versions whose images were compared with this base image, which is being replaced. Their
+ * previous images lose their approvals too, because the user could restore them.
  */
 export function invalidateCharacterDependents(draft: Catalog, base: StudioAsset): { count: number; undo(): void } {
   const withdrawn = new Map<AssetImage, string>();

@@ -1,5 +1,5 @@
-// The dialog for the picture of one version. Without an asset, it shows only the image model's settings. Its element stays in the
-// page after the dialog is closed, because the image jobs continue in a frame inside it.
+// The dialog for the picture of one asset version. Without an asset, it shows only the image model's settings. Its element stays
+// in the page after the dialog is closed, because the image jobs continue in a frame inside it.
 import './picture-dialog.css';
 import { render, type VNode } from 'preact';
 import { Failure } from '../../../../rules/failure.ts';

@@ -45,7 +45,10 @@ function withoutChoicesOf(review: AssetReview, ids: Set<string>): AssetReview {
   return next;
 }
 
-/** Shots keep the deleted ids that the user picked. The hand-over then asks for a new choice instead of leaving out a picture. */
+/**
+ * Shots keep the deleted ids that the user picked. Sending the shots to the video batch then asks for a new choice instead of
+ * leaving out a picture.
+ */
 export function deleteProjectAssets(
   draft: NovelScriptDraft,
   selected: Iterable<string>,

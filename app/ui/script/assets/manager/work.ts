@@ -1,4 +1,4 @@
-// Runs the manager's catalog changes one at a time. Refuses a change if the user has switched draft, episode or view since.
+// Runs the manager's catalog changes one at a time. Refuses a change if the user switches draft, episode or view before it runs.
 import { Failure } from '../../../../rules/failure.ts';
 import { createActions } from '../../../kit/action.ts';
 import { changeDraft } from '../../../kit/draft-change.ts';

@@ -24,7 +24,7 @@ interface ManualDetection extends ManualCandidate {
 
 const hasSegments = (choice: ManualCandidate | null): boolean => Boolean(choice?.rows.some(row => isOfType(row, SEGMENT_TYPES)));
 
-/** Combines shot headings with plain numbers on the same level if their numbers increase together: 镜头1, 2., 镜头3. */
+/** Combines shot headings with plain numbers on the same level, as in 镜头1, 2., 镜头3. */
 function withBareNumbers(choice: ManualCandidate, numbered: readonly ManualRow[], evidence: Evidence): ManualCandidate {
   const [first] = choice.rows;
   const siblings = numbered.filter(row => row.depth === first.depth && row.indent === first.indent);

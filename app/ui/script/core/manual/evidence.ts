@@ -1,5 +1,5 @@
-// A numbered list or a row of headings may be about anything. It counts as shots only if every entry mentions the camera. For
-// numbers and time ranges, a storyboard title above them is enough.
+// Numbered lists, time ranges and headings may be about anything. They count as shots only if every entry mentions the camera.
+// Numbered lists and time ranges also count if there is a storyboard title above them.
 import type { ManualLine, ManualRow } from './lines.ts';
 
 const STORYBOARD_TITLE =

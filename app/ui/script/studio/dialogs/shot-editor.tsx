@@ -1,4 +1,4 @@
-// One shot's description, as free text or in the four template fields, and the assets that it is bound to.
+// Edits one shot's description, as free text or in the four template fields, and chooses the assets that the shot uses.
 import type { VNode } from 'preact';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { studioPromptText, studioShotDescription } from '../../../../rules/prompt-display.ts';

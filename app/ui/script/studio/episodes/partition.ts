@@ -1,4 +1,4 @@
-// Dividing an imported text into episodes: a preview that follows the rule and the text, merges, then the confirmation.
+// Divides an imported text into episodes. The user sees a preview, can change the rule or merge parts, and then confirms.
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { needsAdaptation } from '../../core/adaptation.ts';
 import { assertEpisodeReplaceable, replaceEpisodeParts, splitManualEpisodes } from '../../core/episode-split.ts';
@@ -24,7 +24,7 @@ interface PartitionRule {
 
 export interface EpisodePreview {
   episode: StudioEpisode;
-  /** The text that all parts together make up. */
+  /** The text that is divided into the parts. */
   source: string;
   parts: EpisodePart[];
   label: string;

@@ -1,5 +1,5 @@
-// Finishes one episode's extraction or split. Answers to requests that were sent before are always fetched first. A batch whose
-// script or settings have changed sends no new request.
+// Extracts one episode's assets, or splits the episode into shots. Answers to requests that were sent before are always fetched
+// first. A batch whose script or settings have changed sends no new request.
 import { Failure } from '../../../../rules/failure.ts';
 import { cut } from '../../../../rules/text.ts';
 import { changeDraft, remember } from '../../../kit/draft-change.ts';

@@ -29,7 +29,7 @@ const WORKS: Work[] = [
 
 function storedPlan({ studioRuns: runs = {} }: NovelScriptDraft, { kind, assetKind }: Work): StudioRunPlan | undefined {
   if (kind === 'shots') return runs.shots;
-  // Older versions kept the plan of every kind under one key.
+  // Older versions stored the plan of any asset kind as `assets`.
   const older = runs.assets?.assetKind === assetKind ? runs.assets : undefined;
   return assetKind ? (runs[`assets:${assetKind}`] ?? older) : older;
 }

@@ -1,4 +1,4 @@
-// Extraction and split runs: which episodes, which kind, the user's consent, and the notice at the end.
+// Runs that extract assets or split episodes into shots: which episodes, which kind, the user's consent, and the final notice.
 import { ASSET_KINDS } from '../../../../rules/asset-kinds.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { changeDraft, remember } from '../../../kit/draft-change.ts';

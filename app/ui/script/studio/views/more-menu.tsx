@@ -2,7 +2,7 @@ import type { ComponentChildren, VNode } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { Icon } from '../../../kit/design/icon.tsx';
 
-/** "更多": a menu of a bar's less used buttons. They stay in the page while the menu is closed, and follow every redraw. */
+/** "更多": a menu of a bar's less used buttons. They stay in the page while the menu is closed. */
 export function MoreMenu({ id, label, children }: { id?: string; label?: string; children: ComponentChildren }): VNode {
   const menu = useRef<HTMLDetailsElement>(null);
   const holds = (target: EventTarget | null) => target instanceof Node && Boolean(menu.current?.contains(target));

@@ -34,7 +34,7 @@ function assetsOfShot(shot: StudioShot, { assets, sceneHeadings }: Cast): Set<st
   return new Set(matchStudioShotAssetsWithContext(assets, text, shot.text, sceneHeadings.get(shot.id)).map(asset => asset.id));
 }
 
-/** The assets that the batch runner will show the video model for this shot, the scene first. */
+/** Pictures of the assets that go to the video model together with this shot, the scene first. */
 function Material({ studio, shot, cast, assets }: StudioProps & { shot: StudioShot; cast: Cast; assets: StudioAsset[] }): VNode {
   const { AssetPicture } = studio.plugins.assets;
   const bound = useMemo(() => assetsOfShot(shot, cast), [shot, shot.prompt, shot.assetIds, cast]);

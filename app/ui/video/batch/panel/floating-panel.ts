@@ -1,4 +1,4 @@
-// The batch dialog as a tool window over the video page, which stays usable beside it, and the dock that it is minimised into.
+// The batch dialog floats over the video page, which can still be used. Minimised, the dialog becomes a small button, the dock.
 import { BATCH_PANEL } from '../../../kit/contracts/batch.ts';
 
 interface Box {
@@ -119,7 +119,7 @@ export class BatchFloatingPanel {
 
   private keepInView(): void {
     const box = boxOf(this.dialog);
-    // A frame that is out of view has no size.
+    // While the page's frame is hidden, the dialog has no size.
     if (this.open && box.width) this.moveTo(box);
   }
 

@@ -41,7 +41,7 @@ export function Thumb({ asset }: { asset: PageAsset | undefined }): VNode | null
   return type === 'image' ? <Picture source={thumbnailSource(asset)} /> : <Icon name={mediaIcon(type)} class="batch-thumb" />;
 }
 
-/** Returns the ref of a field that keeps what the user is typing when the panel is redrawn. Only a new `text` replaces it. */
+/** Returns the ref of a text field. Redrawing the panel keeps what the user is typing; only a new `text` replaces it. */
 function useTyped<Field extends HTMLInputElement | HTMLTextAreaElement>(text: string) {
   const field = useRef<Field>(null);
   useLayoutEffect(() => {

@@ -1,4 +1,4 @@
-// Which shots the next run takes, and what the first of them refers to.
+// Lets the user choose the shots of the next run, and shows the assets that the first of them uses.
 import type { VNode } from 'preact';
 import { useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
 import { cut } from '../../../../rules/text.ts';

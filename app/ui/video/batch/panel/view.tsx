@@ -1,4 +1,4 @@
-// The batch panel. Document, backup model and range scroll; the cost and the start button always stay visible below them.
+// The batch panel. Its upper sections scroll; the cost and the start button always stay visible below them.
 import './panel.css';
 import type { VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
@@ -36,7 +36,7 @@ const RESIZING = '拖动或方向键调整大小；双击或 Home 键恢复紧�
 
 function Summary({ panelState, session, run, openReview }: PanelProps): VNode {
   const { batch, taskFor, failures } = panelState;
-  // Shots without a finished plan are left out until their plan is ready.
+  // A shot that has neither a task nor a finished plan yet is left out.
   const statuses = batch.shots.flatMap(shot => {
     const plan = shot.taskId ? undefined : session.plans.peek(shot);
     return shot.taskId || plan ? [shotStatus(shot, taskFor(shot), plan)] : [];

@@ -143,8 +143,8 @@ export class BatchAttempts<T extends Attempt> {
   }
 
   /**
-   * True when the task has failed, was cancelled or isn't known to this page. But a task isn't over while it has a fallback that
-   * this page doesn't know and that may still give a video.
+   * True when the task has failed, was cancelled or isn't known to this page. But a task isn't over while its fallback may still
+   * give a video in another page.
    */
   private isOver(id: string): boolean {
     const task = this.byId.get(id);

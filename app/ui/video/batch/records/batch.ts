@@ -90,10 +90,7 @@ export interface BatchControl {
   concurrency?: number;
   fallbackModel?: string;
   fallbackResolution?: string;
-  /**
-   * Gets a new value each time a storyboard that replaces this batch is imported or started. Regenerated tasks that were allowed
-   * under an older value are then no longer sent.
-   */
+  /** Gets a new value each time a storyboard replaces this batch. Earlier permissions to send regenerated tasks then end. */
   replacement?: string;
   /** Keyed by the failed task's local id. Entries are never removed: without its entry a task could get a second fallback. */
   fallbackAttempts?: Record<string, FallbackAttempt>;

@@ -26,8 +26,8 @@ async function lostVideos({ owner, projectId }: BatchRecord): Promise<ReadonlySe
 }
 
 /**
- * Returns a function that gets the fingerprint of a shot's plan. It returns true if another batch of the project has already made
- * this video, or is making it. A queued task counts only if `willBeSent` returns true for it.
+ * Returns a function that takes the fingerprint of a shot's plan, and returns true if another batch of the project has already
+ * made this video or is making it. A queued task counts only if `willBeSent` returns true for it.
  */
 export async function earlierVideos(
   batch: BatchRecord,

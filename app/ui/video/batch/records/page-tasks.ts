@@ -1,4 +1,4 @@
-// The video page's tasks, as a batch sees them.
+// Finds the tasks of a batch among the video page's tasks.
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { taskList } from '../../tasks/state.ts';
 import { type Attempt, type AttemptedBatch, BatchAttempts } from './attempts.ts';
@@ -21,7 +21,7 @@ export function attemptsOf(batch: AttemptedBatch, control: BatchControl): BatchA
     .filter(entry => (entry.automationReferences?.batchId === batch.id || entry.sourceTaskId) && !cards.has(nameOf(entry)))
     .map(entry => ({ ...entry, status: 'restoring' }));
   const tasks = [...taskList.tasks, ...unread];
-  // A task may name the card that it was made from by the cloud's id. Replace that id with the card's id from `nameOf`.
+  // `sourceTaskId` may be the cloud's id of the source task. Replace it with that task's id from `nameOf`.
   const names = new Map(tasks.flatMap(task => (task.parentTaskId ? [[task.parentTaskId, nameOf(task)]] : [])));
   const named = tasks.map(task => {
     const sourceTaskId = names.get(task.sourceTaskId) ?? task.sourceTaskId;

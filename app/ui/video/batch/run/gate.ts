@@ -29,13 +29,13 @@ export class BatchGate {
   readonly authorised = new Map<string, VideoServiceModel[]>();
   private readonly grants = new WeakMap<VideoTaskRecord, RetryGrant>();
 
-  /** The batch's control record while it runs in this page. */
+  /** Returns the batch's control record, or undefined if the batch doesn't run in this page. */
   runningControl(batchId: string): BatchControl | undefined {
     const control = this.authorised.has(batchId) ? readControl(signedInName(), batchId) : undefined;
     return control?.running ? control : undefined;
   }
 
-  /** The batch's control record while it runs in this page, and only if the account still has its project. */
+  /** Does the same as `runningControl`, but only if the account still has the batch's project. */
   releasingControl(batchId: string): BatchControl | undefined {
     const control = this.runningControl(batchId);
     return control && isCreativeProject(control.projectId) ? control : undefined;
@@ -56,8 +56,8 @@ export class BatchGate {
   }
 
   /**
-   * Called when a storyboard is about to run. Regenerated tasks of earlier batches that still wait in another page are then no
-   * longer sent. Those that wait in this page are still sent: the model dialog has just told the user about their shots.
+   * Called when a storyboard is about to run. Regenerated tasks of earlier batches that wait in another page are then no longer
+   * sent. Those in this page are still sent: the model dialog has just told the user that these videos are being generated.
    */
   takeTurn(storyboard: BatchRecord): void {
     const granted = taskList.tasks.filter(task => this.grantOf(task));

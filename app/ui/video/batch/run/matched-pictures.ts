@@ -1,5 +1,5 @@
-// If no assets were extracted for an episode, its shots get their pictures by the names in their texts. This finds the shots
-// where that may have gone wrong, so that the user learns of it before paying.
+// If no assets were extracted for an episode, its shots get their pictures by the names in their texts. This file finds the shots
+// that got no picture, and the shots with a name that several pictures share. The user is told about them before paying.
 import { nameKey } from '../../../../rules/references.ts';
 import type { PlanAsset } from '../../planning/binding-plan.ts';
 import type { PlanCache } from '../../planning/plan-cache.ts';

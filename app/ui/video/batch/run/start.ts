@@ -103,7 +103,7 @@ function checkedOptions(
   return options;
 }
 
-/** Frees failed shots for new tasks. The old tasks are given up: they get no fallback, and no page links them to a shot again. */
+/** Frees failed shots for new tasks. The backup model won't try the old tasks, and no page links them to a shot again. */
 function releaseFailedShots(run: BatchRun, batch: BatchRecord, shots: readonly BatchShot[]): void {
   const attempts = run.session.attempts(batch);
   const replaced = shots.flatMap(shot => attempts.relatedIds(shot));
@@ -121,7 +121,7 @@ function begin(run: BatchRun, batch: BatchRecord, order: Order, settings: BatchS
       const numbers = shots.map(shot => batch.shots.indexOf(shot) + 1);
       Object.assign(batch, { runScope: 'range', runFrom: numbers[0], runTo: numbers.at(-1) });
     }
-    // Also release the failed shots that the user has left out. Otherwise the backup model would make them, at the user's cost.
+    // Free the shots that the user has left out, too. Otherwise the backup model would make them, at the user's cost.
     if (order.isRetry) releaseFailedShots(run, batch, shots);
     const items = wanted.map(shot => ({ id: shot.id, fingerprint: session.plans.of(shot).fingerprint }));
     const fixedPrompt = run.preview.held?.draft.fixedPrompt ?? currentFixedPrompt();

@@ -75,7 +75,7 @@ const interrupted = <T extends { status?: string }>(item: T): T =>
 
 export class BatchSubmitPreview {
   private current: ShownShot | undefined;
-  /** Edits that weren't written into their task before its shot left the composer, by the task's local id. */
+  /** Edits that couldn't be written into their task yet, for example during an upload. By the task's local id. */
   private readonly pendingEdits = new Map<string, ComposerValue>();
   private timer: ReturnType<typeof setInterval> | undefined;
   private readonly use = new ComposerUse();

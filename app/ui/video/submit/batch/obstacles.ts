@@ -11,7 +11,7 @@ import { sendable } from '../../tasks/state.ts';
 export type Obstacle = 'line' | 'account' | 'balance' | 'update';
 
 class CloudAccess extends Store {
-  /** While this is set, no shot is prepared or sent. "line" ends automatically; the others end when the runs are paused. */
+  /** While this is set, no shot is prepared or sent. "line" (a broken connection) ends by itself; the others pause all runs. */
   readonly obstacle: Obstacle | '' = '';
 }
 export const cloudAccess = new CloudAccess();
@@ -52,7 +52,7 @@ async function waitForCloud(): Promise<void> {
 const CONNECTION_ERROR_CODE =
   /^(?:desktop_network_error|ETIMEDOUT|reference_read_(?:timeout|incomplete)|preparation_(?:network|timeout|tls)\w*)$/;
 
-/** Returns true if a broken connection caused the error. It may work again by now, so only the error can show this. */
+/** Returns true if a broken connection caused the error. The connection may work again by now, so only the error shows this. */
 function isConnectionFailure(error: unknown): boolean {
   const { code = '', reasonCode = '', networkCode, cause } = factsOf(error);
   // The browser reports a network failure as a TypeError.

@@ -13,7 +13,6 @@ const LOOK_MS = 250;
 const MAX_AT_ONCE = 10;
 const NEVER = Number.POSITIVE_INFINITY;
 
-/** Tasks with these statuses don't count as running, and don't keep a batch from being over. */
 export const FINAL_STATUSES: ReadonlySet<string> = new Set(['succeed', 'failed', 'submit_failed', 'cancelled']);
 
 export const queueConcurrency = (unset: number): number =>

@@ -1,5 +1,5 @@
-// A batch task is sent exactly as its shot was reviewed: with the references that were captured when it was made, with all of
-// them, and with no other. Tasks without `automationReferences` pass through everything here unchanged.
+// Makes sure that a batch task is sent with all references that were reviewed for its shot, and with no others. Tasks without
+// `automationReferences` are neither checked nor changed.
 import { Failure } from '../../../../rules/failure.ts';
 import { objectOf } from '../../../../rules/records.ts';
 import { nameKey } from '../../../../rules/references.ts';

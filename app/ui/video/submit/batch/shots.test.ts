@@ -9,7 +9,7 @@ import { IMAGE_NORMALIZATION } from '../../uploads/upload-image.ts';
 const MINUTE = 60_000;
 const POST = { method: 'POST', path: '/api/derodo/v1/videos' };
 
-/** A page whose runner releases the shots of its batch, or holds them. */
+/** Opens a page in which the batch may send its shots only if `isReleased` is true. */
 async function openPage(world: World, isReleased = true): Promise<Page> {
   const page = await world.open();
   release(page, isReleased);
@@ -176,7 +176,7 @@ test.each([0, 100])(
   },
 );
 
-test('deleting the card of a shot that was sent after a restart does not free the shot', async () => {
+test('deleting the card of a shot that was sent after a restart does not let its batch send the shot again', async () => {
   const world = await createWorld();
   const before = await openPage(world, false);
   queueShot(before);
@@ -209,7 +209,7 @@ async function lampOf(world: World): Promise<ReferenceImageItem> {
 const holdOrders = (world: World) =>
   cutOff(world, POST.path, () => world.cloud.clock.sleep(60 * MINUTE).then(() => Response.error()));
 
-test('deleting a card while its order is being sent does not free its shot', async () => {
+test('deleting a card while its order is being sent does not let the batch send the shot again', async () => {
   const world = await createWorld();
   const page = await openPage(world);
   queueShot(page);
@@ -221,7 +221,7 @@ test('deleting a card while its order is being sent does not free its shot', asy
   expect([statuses(page), freeShot.mock.calls]).toEqual([[], []]);
 });
 
-test('a shot is freed if the window closed before its order had left', async () => {
+test('a batch may send a shot again if the window closed before the order was sent', async () => {
   const world = await createWorld();
   const before = await openPage(world);
   queueShot(before);
@@ -261,7 +261,7 @@ test('shots wait while the cloud cannot be reached, and then continue automatica
   expect([world.cloud.log.find(POST).length, freeShot.mock.calls]).toEqual([2, []]);
 });
 
-test('an order whose connection broke is looked up, and its shot is freed if the cloud never received it', async () => {
+test('an order whose connection broke is looked up, and its shot may be sent again if the cloud never received it', async () => {
   const world = await createWorld();
   const page = await openPage(world);
   const join = cutOff(world);
