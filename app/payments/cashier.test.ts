@@ -15,7 +15,7 @@ test.each([
   [`${CASHIER_ORIGIN.replace('//', '//me@')}/pay/a`, false],
 ])('%s is a cashier address: %s', (address, is) => expect(cashierUrl(address)).toBe(is));
 
-test('opens one cashier window at a time, and reports for each why it closed', async () => {
+test('opens one payment window at a time, and reports for each why it closed', async () => {
   const handlers = new Map<string, unknown>();
   const returns: unknown[] = [];
   const windows: PrivateWindowOptions[] = [];

@@ -113,7 +113,7 @@ export function registerPaymentCheckout({ channels, openWindow, getWindow, netwo
   });
 
   channels.handle('desktop:payment-warm', '不允许的调用', () => {
-    // These connections stay open after the request. The cashier page can use them without waiting, so it loads faster.
+    // These connections stay open after the request. The payment page can use them without waiting, so it loads faster.
     for (let count = 0; count < 2; count++) {
       network(new Request(CASHIER_ORIGIN, { method: 'HEAD', signal: AbortSignal.timeout(10_000) })).catch(() => {});
     }

@@ -214,7 +214,7 @@ export class MainWindow implements DesktopWindow {
   }
 
   deliver(message: ToPage): void {
-    this.#inMainWorld(`deliver(${JSON.stringify(message)})`);
+    this.#inMainFrame(`deliver(${JSON.stringify(message)})`);
   }
 
   bringForward(): void {
@@ -234,7 +234,7 @@ export class MainWindow implements DesktopWindow {
   zoom(change: 'reset' | 'in' | 'out'): void {
     if (change === 'reset') this.#zoom = 0;
     else this.#zoom = Math.max(-3, Math.min(3, this.#zoom + (change === 'in' ? 0.5 : -0.5)));
-    this.#inMainWorld(`setZoom(${1.2 ** this.#zoom})`);
+    this.#inMainFrame(`setZoom(${1.2 ** this.#zoom})`);
   }
 
   /** Acts on the field that has the focus, in whichever frame it is. */
@@ -290,8 +290,8 @@ export class MainWindow implements DesktopWindow {
       // A document can keep the window open only after a user's gesture in it. Simulate one: otherwise the close button would
       // close the window without a question.
       page.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
-      if (this.#zoom) this.#inMainWorld(`setZoom(${1.2 ** this.#zoom})`);
-      if (this.#minimised) this.#inMainWorld('setMinimised(true)');
+      if (this.#zoom) this.#inMainFrame(`setZoom(${1.2 ** this.#zoom})`);
+      if (this.#minimised) this.#inMainFrame('setMinimised(true)');
       this.#signals.emit('loaded');
     });
 
@@ -333,12 +333,12 @@ export class MainWindow implements DesktopWindow {
   async #leave(connection: Connection, go: () => Promise<unknown>, url = this.#url): Promise<void> {
     // Count first: otherwise an older load that ends now would switch the question on again.
     const mine = ++this.#leavings;
-    await Promise.race([this.#inMainWorld('allowLeaving(true)'), pause(ALLOW_LEAVING_MS)]);
+    await Promise.race([this.#inMainFrame('allowLeaving(true)'), pause(ALLOW_LEAVING_MS)]);
     try {
       await this.#untilLoaded(connection, go, url);
     } finally {
       // The document may have stayed, so it must ask again. But a newer load still needs the question switched off.
-      if (mine === this.#leavings) this.#inMainWorld('allowLeaving(false)');
+      if (mine === this.#leavings) this.#inMainFrame('allowLeaving(false)');
     }
   }
 
@@ -377,7 +377,7 @@ export class MainWindow implements DesktopWindow {
     }
   }
 
-  async #inMainWorld(expression: string): Promise<void> {
+  async #inMainFrame(expression: string): Promise<void> {
     const connection = this.#connection;
     if (!connection) return;
     for (const [contextId, { frameId }] of connection.worlds) {
@@ -389,7 +389,7 @@ export class MainWindow implements DesktopWindow {
 
   #tellMinimised(value: boolean): void {
     this.#minimised = value;
-    this.#inMainWorld(`setMinimised(${value})`);
+    this.#inMainFrame(`setMinimised(${value})`);
     // For its pages, a minimised window stays visible, so they don't notice that the user is back. Tell them: they refresh their
     // data then.
     for (const contextId of value ? [] : (this.#connection?.worlds.keys() ?? []))

@@ -219,7 +219,7 @@ export default {
     const steps = customerSteps(app);
     await register(app, steps);
     await topUp(app, steps);
-    tell('a new user registered with a code by mail and paid ¥100 in the cashier window');
+    tell('a new user registered with a code by mail and paid ¥100 in the payment window');
 
     await steps.press(app.page.mainFrame(), '回到首页');
     await steps.press(await app.frame('video'), '开一个创作项目');

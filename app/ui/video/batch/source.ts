@@ -71,7 +71,7 @@ export class BatchSource {
   }
 
   /** Asks the question, if there is one. Returns the shown batch, or undefined if the user declines or the batch changes. */
-  private async released(question: (batch: BatchRecord) => string): Promise<BatchRecord | undefined> {
+  private async confirmedBatch(question: (batch: BatchRecord) => string): Promise<BatchRecord | undefined> {
     const { session } = this;
     if (session.busy || !session.current) return undefined;
     const batch = session.newest();
@@ -82,7 +82,7 @@ export class BatchSource {
 
   async importFiles(files: readonly File[]): Promise<void> {
     const { session } = this;
-    if (!files.length || !(await this.released(batch => (hasTasks(batch) ? batchReplacementMessage : '')))) return;
+    if (!files.length || !(await this.confirmedBatch(batch => (hasTasks(batch) ? batchReplacementMessage : '')))) return;
     await session.act(async (batch, isWanted) => {
       session.say(`正在读取 ${files.length} 个提示词文件…`);
       const read = [];
@@ -163,7 +163,9 @@ export class BatchSource {
   /** The old batch's tasks stay as they are. */
   async newBatch(): Promise<void> {
     const clearing = '清空当前提示词并新建批次？已生成的视频和任务记录保留。';
-    const batch = await this.released(shown => (hasTasks(shown) ? batchReplacementMessage : hasContent(shown) ? clearing : ''));
+    const batch = await this.confirmedBatch(shown =>
+      hasTasks(shown) ? batchReplacementMessage : hasContent(shown) ? clearing : '',
+    );
     if (!batch) return;
     await this.session.act(async () => {
       this.session.sync();

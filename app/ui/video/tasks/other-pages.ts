@@ -55,7 +55,7 @@ export class OtherPagesTasks {
   }
 
   /** To be called when the joined list is on the disk. */
-  left(text: string): void {
+  wasWritten(text: string): void {
     this.known = text;
   }
 

@@ -203,7 +203,7 @@ export function createTaskRecordStore(): TaskRecordStore {
         }
       };
     });
-    others.left(text);
+    others.wasWritten(text);
   };
 
   /** If the database has a row for the key, only that counts, even an empty list. Otherwise the text comes from localStorage. */

@@ -31,7 +31,7 @@ interface CardProps {
   tab: FileTab;
   selected: boolean;
   busy: boolean;
-  released: boolean;
+  beingTrashed: boolean;
 }
 
 function RenameForm({ center, work, busy, close }: CardProps & { close(): void }): VNode {
@@ -129,13 +129,13 @@ function stateOf({ work, tab }: CardProps): string {
 }
 
 function CardBody(props: CardProps): VNode {
-  const { center, posters, work, tab, selected, released } = props;
+  const { center, posters, work, tab, selected, beingTrashed } = props;
   const card = useRef<HTMLElement>(null);
   const [renaming, setRenaming] = useState(false);
   /** The content that is playing. If the work gets other content under the same id, the player closes. */
   const [playing, setPlaying] = useState('');
   const kind = kindOf(work);
-  const source = tab === 'downloads' || kind === 'prompt' || isMissing(work) || released ? '' : (work.dataUrl ?? '');
+  const source = tab === 'downloads' || kind === 'prompt' || isMissing(work) || beingTrashed ? '' : (work.dataUrl ?? '');
   const content = source && `${kind}:${work.contentHash || source}`;
   const isPlaying = content !== '' && playing === content;
   useLayoutEffect(() => setPlaying(''), [content]);
@@ -186,7 +186,7 @@ function CardBody(props: CardProps): VNode {
 /** Draws a card again only when it has changed, so that selecting one of thousands stays fast. */
 export class Card extends Component<CardProps> {
   override shouldComponentUpdate(next: CardProps): boolean {
-    return (['work', 'tab', 'selected', 'busy', 'released'] as const).some(name => next[name] !== this.props[name]);
+    return (['work', 'tab', 'selected', 'busy', 'beingTrashed'] as const).some(name => next[name] !== this.props[name]);
   }
 
   override render(props: CardProps): VNode {

@@ -44,7 +44,7 @@ export class WorksCenter {
   projects: ReturnType<typeof projectOptions>;
   readonly selection = new Set<string>();
   /** Files that are being moved to the recycle bin. Their players are closed, because a player keeps its file in use. */
-  released: ReadonlySet<string> = new Set();
+  beingTrashed: ReadonlySet<string> = new Set();
   readonly skillRoot = Object.assign(document.createElement('div'), { className: 'works-skills' });
   skillView: SkillLibraryView | null = null;
   private failures: { of: object; groups: FailureGroup[] } | null = null;
@@ -181,14 +181,14 @@ export class WorksCenter {
     const { session } = this;
     return session.run(async () => {
       if (!(await this.confirmTrash(ids))) return session.message('已取消删除。');
-      this.released = new Set(ids);
+      this.beingTrashed = new Set(ids);
       session.message('正在移入回收站…');
       try {
         const outcome = await trash(session.fileAction, ids);
         await this.changed('已移入系统回收站。');
         if (outcome.failed.length) this.reportFailures(outcome, 'trash');
       } finally {
-        this.released = new Set();
+        this.beingTrashed = new Set();
       }
     }, label);
   }

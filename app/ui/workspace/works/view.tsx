@@ -199,7 +199,7 @@ function Message({ center }: Props): VNode {
 }
 
 function List({ center, posters, wanted }: ListProps): VNode {
-  const { filters, shown, selection, session, released, snapshot } = center;
+  const { filters, shown, selection, session, beingTrashed, snapshot } = center;
   const list = useRef<HTMLDivElement>(null);
   const [reached, setReached] = useState({ filters, count: 0 });
   const least = reached.filters === filters ? reached.count : 0;
@@ -231,7 +231,7 @@ function List({ center, posters, wanted }: ListProps): VNode {
           tab={filters.tab}
           selected={selection.has(work.id)}
           busy={session.busy}
-          released={released.has(work.id)}
+          beingTrashed={beingTrashed.has(work.id)}
         />
       ))}
     </div>

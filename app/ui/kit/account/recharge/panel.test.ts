@@ -83,7 +83,7 @@ test('the panel asks the payment gateway every 12 s, and immediately only after 
   expect(checks()).toBe(2);
 });
 
-test('a cashier window that failed to open stays reported until the user tries again', async () => {
+test('a payment window that failed to open stays reported until the user tries again', async () => {
   // The real error comes from the top window, so it isn't an instance of this page's Error.
   const refusal = { message: "Error invoking remote method 'desktop:payment-checkout': Error: 收银台加载失败，请重试打开原订单" };
   const open = vi.fn().mockRejectedValueOnce(refusal).mockResolvedValue(true);

@@ -72,9 +72,9 @@ export class RechargePanel {
   #requestId = '';
   #checking = false;
   #lastGatewayCheck = 0;
-  /** The id of the order whose cashier window (the payment page) this panel has opened, until that window reports back. */
+  /** The id of the order whose payment window this panel has opened, until that window reports back. */
   #cashierOrder = '';
-  /** Why the cashier window of the shown order didn't open. Kept here because every poll writes the shown texts again. */
+  /** Why the payment window of the shown order didn't open. Kept here because every poll writes the shown texts again. */
   #cashierFailure = '';
   #paidNotified = new Set<string>();
   #pollTimer: ReturnType<typeof setTimeout> | undefined;
@@ -200,7 +200,7 @@ export class RechargePanel {
       mark('cashier-ready', 'confirm-to-cashier');
       if (shown() && this.order?.status !== 'paid') this.#setScan({ hint: '支付窗口已打开，扫描窗口中的付款码。' });
     } catch (error) {
-      // No failure if the order is paid: a payment closes the cashier window, even while it is loading.
+      // No failure if the order is paid: a payment closes the payment window, even while it is loading.
       if (!shown() || !this.order || this.order.status === 'paid') return;
       this.#cashierFailure = notice.text(bridgeMessage(error) || '请重新打开当前订单');
       this.#show(this.order);
@@ -224,7 +224,7 @@ export class RechargePanel {
     this.poll();
   }
 
-  /** Restarts polling. Stops it if the order is final, or if the panel is closed and no cashier window is open. */
+  /** Restarts polling. Stops it if the order is final, or if the panel is closed and no payment window is open. */
   poll(): void {
     clearTimeout(this.#pollTimer);
     const { order } = this;

@@ -46,7 +46,7 @@ function Card({ files, asset }: { files: LocalFiles; asset: Work }): VNode {
       >
         选择
       </Checkbox>
-      {!files.released && <Preview asset={asset} />}
+      {!files.beingTrashed && <Preview asset={asset} />}
       <div class="row">
         <b class="one-line" title={name}>
           {name}

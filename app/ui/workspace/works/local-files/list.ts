@@ -24,7 +24,7 @@ export class LocalFiles {
   /** True while files are being deleted. */
   busy = false;
   /** While this is true, the players are closed, because a player keeps its file in use. */
-  released = false;
+  beingTrashed = false;
   status = { text: '', error: false };
   readonly selected = new Set<string>();
   /** Why a file's last deletion failed. */
@@ -93,7 +93,7 @@ export class LocalFiles {
 
   private async send(ids: string[], owner: string): Promise<string> {
     if ((await desktop.files()?.info())?.owner !== owner) throw new Failure('账号已切换，请刷新列表后重试');
-    this.released = true;
+    this.beingTrashed = true;
     this.say('正在移入回收站…');
     const options = { method: 'POST', json: { ids }, owner, ...wordsOr(UNCONFIRMED) };
     const { ok, deleted, failed } = await request<Partial<TrashOutcome> & { ok?: boolean }>(
@@ -136,7 +136,7 @@ export class LocalFiles {
       throw error;
     } finally {
       this.busy = false;
-      this.released = false;
+      this.beingTrashed = false;
       this.draw();
     }
   }
