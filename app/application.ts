@@ -43,7 +43,7 @@ export const libraryPlaces: LibraryPlaces = {
 
 export const leaving = createLeaving();
 let mainWindow: MainWindow | null = null;
-/** The one window; null before it exists and after it has closed. */
+/** Null before the main window exists and after it has closed. */
 export const getWindow = () => mainWindow;
 export const setWindow = (window: MainWindow | null) => {
   mainWindow = window;

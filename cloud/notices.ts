@@ -40,7 +40,7 @@ export const noticeRoutes = (cloud: Cloud): Route[] => {
         const { title, content, enabled } = call.body;
         if (text(title, 200).length > 120 || text(content, 6000).length > 5000)
           throw new Refusal(400, '公告内容过长', { code: 'invalid_input' });
-        // Pages recognise a notice that the user has read by its time, so every saved notice needs a new time.
+        // Pages remember the time of the last notice that the user has read, so every saved notice needs a new time.
         const last = Date.parse(announcement().updatedAt) || 0;
         const updatedAt = new Date(Math.max(cloud.clock.now(), last + 1)).toISOString();
         return {

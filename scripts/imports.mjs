@@ -1,4 +1,4 @@
-// Checks who imports whom. Pages and services use rules; a page uses the kit, never another page; only the shell knows the browser.
+// Checks who imports whom: all code may use rules; a page may use the kit, but no other page; only the shell drives the browser.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join, posix } from 'node:path';
 

@@ -15,7 +15,7 @@ const lockedPackages = file => {
   }
 };
 
-/** Packages that are locked but not installed in that version. npm leaves out those that are for other systems. */
+/** Packages that aren't installed in the locked version. Optional ones don't count: npm leaves out those for other systems. */
 function missingPackages() {
   const installed = lockedPackages('node_modules/.package-lock.json');
   return Object.entries(lockedPackages('package-lock.json'))

@@ -308,7 +308,7 @@ export async function createWorld(
       },
     };
 
-    /** Waits until nothing more happens unless time passes. The cloud delays its replies with the same clock. */
+    /** Waits until the page can only continue when time passes. The cloud delays its replies with the same clock. */
     const quiet = async () => {
       for (let calm = 0; calm < 4 && !dead; ) {
         await immediate();

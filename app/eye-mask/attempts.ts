@@ -1,4 +1,4 @@
-// Time limits, cancelling and sharing for the eye mask's requests, and the failures after which a free request is tried again.
+// Time limits, cancelling and sharing for the eye mask's requests, and the failures after which a request is tried again.
 import { type NetworkCategory, networkFailure } from '../road/network-failure.ts';
 import { deadline } from '../rules/deadline.ts';
 import { isRetryableStatus } from '../rules/eye-mask.ts';

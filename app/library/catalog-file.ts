@@ -1,6 +1,6 @@
 /**
- * Reads and writes the catalog's file. It grows with everything an account makes, and every save writes all of it. So each asset
- * keeps its encoded text until it changes: a save encodes one asset and copies the others, in pieces, and holds up no request.
+ * Reads and writes the catalog's file. Every save writes the whole file, which can have many megabytes. To keep saves fast, each
+ * asset's encoded text is remembered until the asset changes.
  */
 import { readFile } from 'node:fs/promises';
 import { isObject, type JsonObject, objectOf, own, setOwn } from '../rules/records.ts';

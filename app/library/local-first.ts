@@ -114,7 +114,7 @@ export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
     return networkFetch(request);
   }
 
-  /** Copies older assets of the cloud's library to this computer; the cloud's own stay as they are. */
+  /** Copies older assets of the cloud's library to this computer. The originals stay in the cloud. */
   async function migrate(request: Request): Promise<Response> {
     const owner = signedIn(request);
     const { ids } = await requestJson(request);

@@ -1,6 +1,6 @@
 /**
- * Files that are still being written, in the folder where they will stay. Their names begin with a dot and have no asset's key,
- * so that nobody takes them for finished files.
+ * Files that are still being written, in the folder where they will stay. Their names begin with a dot, so that nobody takes them
+ * for finished files.
  */
 import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rm } from 'node:fs/promises';

@@ -12,7 +12,7 @@ import { LIST_WAITS_MS, reach } from './reach.ts';
 
 export const MARKER_NAME = '项目.json';
 
-/** The disk's answers during one listing, so that thousands of works ask only once about each folder. */
+/** The disk's answers during one listing, so that a list of thousands of files asks only once about each folder. */
 export type SeenFolders = Map<string, Promise<unknown>>;
 
 export function once<T>(seen: SeenFolders | undefined, question: string, ask: () => Promise<T>): Promise<T> {

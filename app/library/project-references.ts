@@ -1,6 +1,6 @@
 /**
- * Finds the projects that still use an asset. Only the fields of drafts that are meant for references count. Free text never
- * protects a file, even when it happens to contain an id.
+ * Finds the projects that still use an asset. Only fields that are meant for references are searched, so an id that happens to
+ * stand in free text doesn't count as a use.
  */
 import { resourceOf } from '../rules/cloud-paths.ts';
 import { isId, isObject, objectOf, own, stringOf } from '../rules/records.ts';

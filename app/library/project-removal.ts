@@ -1,7 +1,8 @@
 /**
  * Removes a project from the list. No file is deleted, here or in the cloud. A removal that the user confirmed
  * (`keepPendingResults`) keeps all records, so that videos already ordered for the project are still saved in its folder. A plain
- * removal clears the project from the account's records, and is refused while its work or its assets are still needed.
+ * removal clears the project from the account's records. It is refused while videos of the project are still in progress, or
+ * while another project uses its assets.
  */
 import { Failure } from '../rules/failure.ts';
 import { own, setOwn } from '../rules/records.ts';

@@ -1,6 +1,6 @@
 /**
  * Writes bytes from the cloud into a file and checks that they arrived. Size and hash are taken from the stream and the data is
- * flushed. Then the file is read back and hashed again, before the work counts as saved.
+ * flushed. Then the file is read back and hashed again, before it counts as saved.
  */
 import { createHash, type Hash } from 'node:crypto';
 import { type FileHandle, open, rm } from 'node:fs/promises';

@@ -121,7 +121,7 @@ async function renameFiles(
   try {
     for (const move of moves) {
       library.assertOwner(owner);
-      // If the new name is this same file, a stopped rename has already added it. Continue from there.
+      // The new name may already be this same file: only upper and lower case differ, or a stopped rename has added the name.
       const same = (await present(move.to, move.from)) === 'same';
       if (same && onlyCaseDiffers(move)) {
         await replaceFile(move.from, move.to);

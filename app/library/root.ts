@@ -72,8 +72,8 @@ async function firstLibrary(folders: readonly string[]): Promise<string | undefi
 }
 
 /**
- * Records that the library is now at `root`. After a move, `copied` is its old folder. Saves that weren't finished there continue
- * in the new one. If the old library was only temporary, so is the new one.
+ * Records that the library is now at `root`. After a move, `copied` is its old folder. If the old library was only temporary, so
+ * is the new one.
  */
 export async function recordRoot(configFile: string, root: string, copied?: string): Promise<void> {
   const settings = await readSettings(configFile);

@@ -1,6 +1,6 @@
 /**
  * Prepares a generation request for the cloud: ties its video to a project, registers the project with the cloud, and uploads a
- * temporary copy of every local file that the request refers to. No other request may upload a file of this computer.
+ * temporary copy of every local file that the request refers to.
  */
 import { replyJson } from '../road/whole-response.ts';
 import type { Fetch } from '../road/fetch.ts';

@@ -145,7 +145,7 @@ test("the application's own FFmpeg comes before all others", async () => {
   expect(ffmpegPlace({ platform: 'win32', arch: 'x64' })).toBe('video-runtime/win32-x64/ffmpeg.exe');
 });
 
-withShell('a frame program that hangs, floods or fails is ended', async () => {
+withShell('the process that reads a video frame is ended if it hangs, sends too much, or fails', async () => {
   const cases = [
     ['exec sleep 60', '视频封面读取超时'],
     ['exec cat /dev/zero', '视频封面过大'],

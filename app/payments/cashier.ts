@@ -17,7 +17,7 @@ interface CheckoutOptions {
   getWindow(): Pick<DesktopWindow, 'url' | 'bringForward'> | null;
   /** Network access without the user's session. */
   network: Fetch;
-  /** The folder of the pages in use. */
+  /** The folder with the program's own pages and pictures. */
   assetRoot(): string;
   /** The file of the script that restyles the gateway's page. */
   script: string;

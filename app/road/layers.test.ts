@@ -68,7 +68,7 @@ describe('transfer limits', () => {
     expect(await (await read(at('/v1/videos/1'))).text()).toBe('small');
     expect(await (await read(probe())).text()).toBe('small');
 
-    // The place is free when the body has ended, not when the reply has come.
+    // The fourth video starts only when the whole body of another one has been read.
     const text = (await videos[0]!).text();
     bodies[0]!.end();
     await text;

@@ -1,6 +1,6 @@
 /**
- * Node has many names for the same network error. This file turns them into one set of codes, which the rest of the program uses,
- * from the repeated reads to the text for the user.
+ * Node has many names for the same network error. This file turns them into one set of codes. The rest of the program uses these
+ * codes, for example to decide whether to repeat a read and which text to show to the user.
  */
 const CODES: readonly [RegExp, string][] = [
   [/^ERR_[A-Z]+_/, ''],

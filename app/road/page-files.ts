@@ -94,7 +94,7 @@ function unreachable(error: unknown): Response {
 /**
  * Makes sure that the answer of a cloud route is treated as data. Opened as a page of our origin, it could control the program.
  *
- * `no-cache` is for the window's own cache: it could give stored answers to the next account, or old ones to a page.
+ * Without `no-cache`, the window's own cache could give stored answers to the next account, or old ones to a page.
  */
 function asData(reply: Response): Response {
   const asks = /no-store|no-cache/i.test(reply.headers.get('cache-control') ?? '');

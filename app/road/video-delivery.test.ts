@@ -17,7 +17,7 @@ const source = (body: object | string) =>
 const clip = (status = 200, headers = {}) =>
   new Response('0123456789', { status, headers: { 'Content-Type': 'video/mp4', ...headers } });
 
-/** The cloud answers `first` to a request that accepts a source, and "proxied" to one that doesn't. */
+/** The cloud answers `first` if the request accepts the video's direct address, and "proxied" if it doesn't. */
 function setUp(first: () => Response | Promise<Response>, media: (request: Request) => Response = () => clip()) {
   const toCloud: Request[] = [];
   const toSource: Request[] = [];

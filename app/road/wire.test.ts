@@ -158,7 +158,7 @@ describe('the wire', () => {
     });
     const post = (body: RequestInit['body'], headers = {}) =>
       network.exchange(new Request(address, { method: 'POST', body, headers, duplex: 'half' } as RequestInit));
-    // A layer that wrote a new body may have left the old length.
+    // Code that replaced the body may have left the old length in the headers.
     expect(await (await post('{"a":1}', { 'Content-Length': '99' })).json()).toEqual([7, '7']);
     let left = 20;
     const large = new ReadableStream({ pull: sink => (left-- ? sink.enqueue(piece) : sink.close()) });

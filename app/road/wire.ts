@@ -54,7 +54,7 @@ async function requestBody(request: Request): Promise<Buffer | Readable | null> 
       await reader.cancel().catch(() => {});
     }
   };
-  // The client takes any iterable; its types know only the stream.
+  // undici accepts any iterable, though its types don't say so.
   return pieces() as unknown as Readable;
 }
 

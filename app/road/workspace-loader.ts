@@ -8,7 +8,7 @@ interface WorkspaceLoaderOptions {
   showError(window: DesktopWindow, box: MessageBox): Promise<number>;
 }
 
-/** True if a load ended because of a newer load, a download or the page's own veto. That is no failure. */
+/** True if a load ended because a newer load or a download replaced it, or because the page refused to close. */
 export function isNavigationCancelled(error: unknown): boolean {
   const { code, errno, message } = (error ?? {}) as { code?: unknown; errno?: unknown; message?: unknown };
   return code === 'ERR_ABORTED' || errno === -3 || /^ERR_ABORTED(?:\s|$)/.test(String(message ?? ''));

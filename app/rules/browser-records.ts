@@ -1,4 +1,4 @@
-/** Sample data of the simulated cloud for this computer. Most of it goes into the browser's storage. */
+/** Sample data that the simulated cloud gives to this computer. Most of it goes into the browser's storage. */
 import type { databases } from './databases.ts';
 
 export interface BrowserRecords {

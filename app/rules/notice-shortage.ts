@@ -76,7 +76,7 @@ const stated = any(
 const PRE_CHARGE = /(?:^|；)\s*预扣费额度失败\s*；\s*用户剩余额度\s*[:：]\s*[¥￥]?\s*\d+(?:\.\d+)?(?=\s|；|$)/;
 const OLD_NOTICE = /^号池(?:已空，联系管理补号|不足[，, ]+请联系管理补号)(?=[；;。]|$)/;
 
-/** Texts about the customer's own wallet and keys. They tell the customer what to do, so they aren't replaced. */
+/** Texts about the customer's own wallet, keys or computer. They tell the customer what to do, so they aren't replaced. */
 const WALLET_MESSAGES = [
   /^此 API Key 剩余额度不足，请在密钥管理中调整额度/,
   /^本机任务记录保存失败/,

@@ -136,13 +136,13 @@ it('changes only credentials, web addresses and supplier names in a notice', () 
   expect(publicNoticeText('来自 Foo+Bar 的提示', [' foo+bar '])).toBe('来自 生成服务 的提示');
 });
 
-it('also hides encoded addresses, more host names and official sites in the wide form', () => {
+it('also hides encoded addresses, more host names and official sites if `wide` is true', () => {
   const text = '见 https:\\/\\/a.example\\/b，https%3A%2F%2Fa.example%2Fb，shop.store 与官网 Meitu';
   expect(redactGenerationDiagnostic(text, [], true)).toBe('见 [地址已隐藏]，[地址已隐藏]，[地址已隐藏] 与生成服务 生成服务');
   expect(redactGenerationDiagnostic('ab abc ab-c', ['ab', 'ab-c'])).toBe('生成服务 abc 生成服务');
 });
 
-it('recognises a supplier without credit, and a merely possible shortage only without `strict`', () => {
+it('recognises a supplier without credit, and with `strict` ignores a shortage that is only possible', () => {
   const cases: [string, boolean, boolean][] = [
     [customerErrorMessage('HTTP 403 余额不足'), true, true],
     ['账号池已空', true, true],

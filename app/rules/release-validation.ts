@@ -142,7 +142,7 @@ export function availableUpdates(
   return found;
 }
 
-/** The prompts of this version, as a start for publishing changed ones. */
+/** The prompts that this program contains. The form for publishing new prompts starts with them. */
 export function promptCatalog(): PromptCatalog {
   const { prompts } = defaultConfig();
   return {

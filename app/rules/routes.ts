@@ -92,7 +92,7 @@ export function pageFile(path: string): string | null {
   return key && routes[key].file;
 }
 
-/** A project id as addresses may carry it. */
+/** Returns true if the text can be a project id in an address. */
 export const isProjectId = (value: string): boolean => /^[A-Za-z0-9_-]{1,100}$/.test(value);
 
 export interface WorkspaceRoute {

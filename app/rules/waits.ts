@@ -13,7 +13,7 @@ interface WaitRule {
 
 const limited = (ms: number, rule: WaitRule) => Math.min(rule.maxMs, Math.max(rule.minMs ?? 0, ms));
 
-/** A waiting time in seconds, from a reply's body. Anything but a positive number counts as missing. */
+/** `seconds` comes from a reply's body. Anything but a positive number counts as missing. */
 export function waitMs(seconds: unknown, rule: WaitRule): number {
   const value = typeof seconds === 'number' || typeof seconds === 'string' ? Number(seconds) : Number.NaN;
   return Number.isFinite(value) && value > 0 ? limited(value * 1000, rule) : (rule.missingMs ?? 0);

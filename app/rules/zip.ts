@@ -189,7 +189,7 @@ export function assertArchiveSize(size: number, { archive }: ZipLimits = PACKAGE
 
 const RESERVED_PART = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
 
-/** A path that is safe to create below a folder on every system; returns it unchanged. */
+/** Returns the path unchanged if it is safe to create below a folder on every system. Otherwise throws. */
 export function packagePath(value: unknown): string {
   if (typeof value !== 'string' || !value || value.length > 240 || /[\\<>:"|?*\x00-\x1f]/.test(value))
     throw refused('文件包路径无效');

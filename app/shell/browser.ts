@@ -176,7 +176,7 @@ function switches(options: BrowserOptions): string[] {
     '--disable-quic',
     '--gaia-url=https://127.0.0.1:1',
     '--enable-features=DesktopPWAsWindowControlsOverlayWithNoToggle',
-    // Lets the host page keep the window's title apart from the document's.
+    // Lets the `application-title` tag keep the page's title out of the window's title.
     '--enable-blink-features=AppTitle',
     `--disable-features=${UNWANTED.join(',')}`,
     ...(options.headless ? ['--headless=new'] : []),

@@ -77,7 +77,6 @@ function appData(home: string): string {
   return process.env['XDG_CONFIG_HOME'] || join(home, '.config');
 }
 
-/** Without `userData`, that folder has the application's name and is in the platform's application-data folder. */
 export function findFolders(name: string, resources: string, userData = ''): Readonly<Record<Folder, string>> {
   const home = withoutLinks(homedir());
   const data = appData(home);

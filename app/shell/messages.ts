@@ -50,7 +50,7 @@ export interface PageSettings {
   samples: boolean;
 }
 
-/** The isolated world of the script, and the one function that only this world has. */
+/** One of the shell's scripts runs in a JavaScript world of its own. Only that script can call the function `BINDING_NAME`. */
 export const ISOLATED_WORLD = 'desktop';
 export const BINDING_NAME = '__desktop';
 

@@ -140,8 +140,7 @@ export function openProxy(listener: ProxyListener, { answer, onForgotten }: Prox
     release(entered) {
       onEntry = entered;
       refusing = false;
-      // Answer the waiting connections instead of closing them. The browser may need one for the request whose login prompt we
-      // answer, and that request would fail.
+      // Answer the waiting connections. If they were closed, the request whose login prompt the program answers could fail.
       for (const socket of waiting ?? []) socket.end(CHALLENGE);
       waiting = null;
     },

@@ -87,7 +87,7 @@ export const serve =
   (answer: Fetch, { cookies = false } = {}) =>
   async (stream: ServerHttp2Stream, head: IncomingHttpHeaders) => {
     const abort = new AbortController();
-    // The stream closes in the same way after success: only this event tells that the page no longer waits.
+    // The stream's 'close' event also follows a success. Only 'aborted' tells that the page no longer waits.
     stream.on('aborted', () => abort.abort());
     stream.on('error', () => {});
     try {

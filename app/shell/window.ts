@@ -14,7 +14,7 @@ import { watchPage } from './watch.ts';
 export interface InnerEvents extends WindowEvents {
   /** The user wants to close the window; it stays open. */
   'close-request': [];
-  /** The browser ended without asking: its page had crashed or hung, or the browser was ended from outside. */
+  /** The browser ended unexpectedly: its page had crashed or hung, or the browser was ended from outside. */
   lost: [];
   /** The page hangs, so the close button does nothing: the browser can't ask the page whether it may close. */
   stuck: [];
@@ -50,7 +50,7 @@ interface Connection {
 
 /** A page that hangs doesn't answer `allowLeaving`, so a load waits no longer than this for the answer. */
 const ALLOW_LEAVING_MS = 1000;
-/** The requests of a network process that has ended fail within this time. */
+/** After the browser's network process has ended, its unanswered requests fail within this time. */
 const OLD_REQUESTS_FAIL_MS = 300;
 const WINDOW_TIMEOUT_MS = 20_000;
 

@@ -1,10 +1,10 @@
-/** Pages, installers and delta plans are all signed with the same Ed25519 key. */
+/** Checks the signature of an update. All updates are signed with the same Ed25519 key. */
 import { createPublicKey, verify } from 'node:crypto';
 import { isSignature, type ReleaseSignature } from '../rules/releases.ts';
 
 /**
- * Returns the signature, reduced to its three fields, if the owner of the key has signed exactly these bytes; otherwise null.
- * `bytesAt` returns the signed bytes for the signing time that the signature names.
+ * Returns the signature, reduced to its three fields, if it is genuine, and null otherwise. `bytesAt` gets the signing time from
+ * the signature, and returns the bytes that the signature must match.
  */
 export function verifySigned(
   signature: unknown,

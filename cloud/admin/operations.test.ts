@@ -50,7 +50,7 @@ test('an ordinary administrator is refused what only the super administrator may
   expect(rows.map((row: { kind: string }) => row.kind)).not.toContain('recharge');
 });
 
-test('a booking is made once for its id, and the id is refused for another request or account', async () => {
+test('an id changes a balance only once, and is refused for another request or account', async () => {
   const body = { id: randomUUID(), mode: 'deduct', amount: 0.2 };
   const adjust = (name: string, sent = body) => owner.post(`/api/admin/users/${name}/adjust`, sent);
   expect((await adjust('lowfund')).body).toMatchObject({ credits: 0.3, change: -0.2 });

@@ -1,4 +1,4 @@
-// Everybody's tasks of the retention period: the same records that their owners see.
+// The administrator's lists of all users' video tasks, image tasks and upscales.
 import { money } from '../../app/rules/prices.ts';
 import { type Call, type Json, Refusal, type Route } from '../core/http.ts';
 import { type ImageJob, imageExpiryOf } from '../image/images.ts';

@@ -93,7 +93,7 @@ export async function sendReply(
   };
   request.signal.addEventListener('abort', leave);
 
-  // The stream has no buffer (`highWaterMark: 0`), so it reads no faster than its reader does.
+  // Without a buffer (`highWaterMark: 0`), a piece is only prepared when the client reads it.
   const body = new ReadableStream<Uint8Array>(
     {
       start(controller) {

@@ -6,7 +6,7 @@ import type { Json } from './http.ts';
 /** What the cloud saw of one request, and what it did about it. Secrets appear as "set" or "empty". */
 export interface LogEntry {
   number: number;
-  /** Milliseconds of the program's clock. */
+  /** Milliseconds of real time, not of the simulated clock. */
   at: number;
   end?: number;
   host: string;

@@ -288,7 +288,7 @@ export const imageRoutes = (cloud: Cloud): Route[] => {
 
 const jobHash = (job: ImageJob) => createHash('sha256').update(`${job.username}/${job.jobId}`).digest('hex');
 
-/** What the picture host answers: pictures under signed addresses, and uploads that were sent on to it. */
+/** What the picture host answers: pictures under signed addresses, and uploads when the cloud has redirected a request here. */
 export async function pictureHost(cloud: Cloud, request: Request, url: URL): Promise<Response> {
   const refused = (status: number) => new Response('', { status, headers: { 'Content-Type': 'text/plain' } });
   const upload = /^\/uploads\/([^/]+)$/.exec(url.pathname)?.[1];

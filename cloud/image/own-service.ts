@@ -1,4 +1,5 @@
-// An account's choice between the site's image service and one of its own. Keys are never kept, and no other service is called.
+// An account's choice between the site's image service and one of its own. The simulated cloud keeps no API keys and never calls
+// the account's own service.
 import { type Call, type Json, Refusal, type Route, text } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
 

@@ -232,7 +232,7 @@ export function addStarlight(cloud: Cloud): void {
   });
 }
 
-/** The pictures of a job as the gallery knows them. */
+/** The sample pictures, each with its job and its size. */
 export function picturesOf({ images }: Pick<Cloud, 'images'>) {
   return PICTURES.flatMap(picture => {
     const job = images.find(OWNER, jobOf(picture.name));

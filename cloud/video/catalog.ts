@@ -106,7 +106,7 @@ function row(cloud: Cloud, model: Model, account: Account | undefined, api: bool
   };
 }
 
-/** The progressive catalog has one group for the models of each provider. */
+/** In the "progressive" mode, the page reads each provider's models separately. */
 const groupOf = (model: Model) => model.id.split('-')[0]!;
 
 function progressive(cloud: Cloud, call: Call, models: Model[], options: Json): Response {

@@ -63,7 +63,7 @@ export function readOrder(cloud: Cloud, body: Json): Order {
   return { model, tier, prompt, ratio, duration, references, ...(submitted.length ? { submitted } : {}) };
 }
 
-/** Returns a hash of the order. The addresses of its references don't count, because a retry uploads them again. */
+/** Returns a hash of the order without its references: a retry uploads them again, so their addresses change. */
 export function fingerprint(body: Json): string {
   const { model, input, parameters, duration, ratio, resolution } = body;
   const asked = [model, isJson(input) ? input.prompt : '', parameters ?? [resolution, ratio, duration]];

@@ -25,7 +25,7 @@ export interface Notice {
 
 async function noticeOf({ folder, name, version, licence, homepage, native }: InstalledPackage): Promise<Notice> {
   const files = (await readdir(folder)).filter(file => NOTICE.test(file)).sort();
-  // A compiled package lists the libraries in it in its README.
+  // The README of a compiled package names the libraries inside it.
   if (native) files.push(...(await readdir(folder)).filter(file => /^readme/i.test(file)));
   const texts = await Promise.all(files.map(file => readFile(join(folder, file), 'utf8')));
   return { title: `${name} ${version}`, licence, homepage, texts };

@@ -29,7 +29,7 @@ export const NOTICES_FILE = 'LICENSES.txt';
 export const WINDOWS = { platform: 'win32', arch: 'x64' } as const;
 
 const SOURCE_MAP = /\.map$/;
-/** Files that the program never uses. */
+/** Unused files of the copied packages. */
 const UNUSED = /(\.map|\.d\.[cm]?ts|~)$/;
 
 export interface ProgramOptions {

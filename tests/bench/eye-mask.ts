@@ -45,7 +45,7 @@ export default (async launcher => {
     return [
       { name: 'a portrait of 2048 × 2048 masked', value: round(median(runs.map(run => run.ms))), unit: 'ms', aim: '≤ 1500' },
       {
-        name: 'the slowest other request meanwhile',
+        name: 'slowest other request during the masking',
         value: round(median(runs.map(run => run.slowest))),
         unit: 'ms',
         aim: '≤ 20',

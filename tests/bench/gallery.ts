@@ -7,7 +7,7 @@ import { median, round, type OpenWindow } from '../bench-windows.ts';
 const PICTURES = 2000;
 const ADDRESS = '/image.html?project=gallery';
 
-/** Reloads the workspace and opens the image page. Returns how long after the start of the page's document `shows` appeared. */
+/** Reloads the workspace and opens the image page. Returns the milliseconds until an element on that page matches `shows`. */
 async function open(program: OpenWindow, shows: string): Promise<number> {
   await program.run(() => {
     Object.assign(window, { before: true });

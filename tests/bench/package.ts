@@ -51,8 +51,13 @@ export default (async () => {
       throw new Error('The package is incomplete');
     const detail = `${Math.round(saved)} against ${Math.round(fetched)} ms`;
     return [
-      { name: 'package of 500 MiB on the disk, of fetching its videos', value: round(saved / fetched), aim: '≤ 1.5', detail },
-      { name: 'longest hold of the page meanwhile', value: Math.round(held), aim: '≤ 100', unit: 'ms' },
+      {
+        name: 'time to save a package of 500 MiB ÷ time to fetch its videos',
+        value: round(saved / fetched),
+        aim: '≤ 1.5',
+        detail,
+      },
+      { name: 'longest freeze of the page while saving the package', value: Math.round(held), aim: '≤ 100', unit: 'ms' },
     ];
   } finally {
     await app.close();

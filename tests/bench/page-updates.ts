@@ -65,7 +65,7 @@ export default (async () => {
     const detail = `${Math.round(checked)} against ${Math.round(plain)} ms`;
     return [
       {
-        name: 'checks of the pages at a start, of plain reading and hashing',
+        name: 'time to check the pages at a start ÷ time to read and hash them',
         value: round(checked / plain),
         aim: '≤ 1.5',
         detail,

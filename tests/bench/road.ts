@@ -63,7 +63,12 @@ async function longBodies(launcher: Launcher, bare: OpenWindow): Promise<Line[]>
     const speeds = `${mega(rate)} against ${mega(direct)} MB/s`;
     const had = `${Math.round(before)} MiB before`;
     return [
-      { name: 'video bytes, of direct speed', value: round(rate / direct), aim: '≥ 0.9', detail: speeds },
+      {
+        name: 'speed of videos through the program ÷ speed of a direct download',
+        value: round(rate / direct),
+        aim: '≥ 0.9',
+        detail: speeds,
+      },
       { name: 'memory added by 2 GiB', value: Math.round(most - before), unit: 'MiB', aim: '≤ 64', detail: had },
     ];
   } finally {

@@ -99,9 +99,9 @@ export default (async () => {
     results.close();
     const detail = `${Math.round(save)} against ${Math.round(copy)} ms`;
     return [
-      { name: 'saving 1 GiB, of a plain copy with a hash', value: round(save / copy), aim: '≤ 1.2', detail },
+      { name: 'time to save 1 GiB ÷ time to copy and hash it', value: round(save / copy), aim: '≤ 1.2', detail },
       { name: 'memory that saving 1 GiB takes', value: round(most / 2 ** 20, 0), aim: '≤ 64', unit: 'MiB' },
-      { name: 'longest hold by the journal of 2000 tasks', value: round(held, 1), aim: '≤ 20', unit: 'ms' },
+      { name: 'longest time that a journal of 2000 tasks blocks the program', value: round(held, 1), aim: '≤ 20', unit: 'ms' },
     ];
   } finally {
     media.close();

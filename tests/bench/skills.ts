@@ -1,4 +1,4 @@
-// Measures how a Skill with large files that was edited often affects the library: the size of its index, and the time of a save.
+// Edits a Skill with large files many times, then measures the size of the library's index and the time to save another text.
 import { randomBytes } from 'node:crypto';
 import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -47,7 +47,7 @@ export default (async () => {
     const size = statSync(library.indexPath(OWNER)).size / 2 ** 20;
     return [
       { name: `index with a Skill of 30 MiB, edited ${EDITS} times`, value: round(size, 3), aim: '≤ 1', unit: 'MiB' },
-      { name: 'saving of a one-line text beside it', value: round(median(times), 0), aim: '≤ 100', unit: 'ms' },
+      { name: 'saving a one-line text in the same library', value: round(median(times), 0), aim: '≤ 100', unit: 'ms' },
     ];
   } finally {
     rmSync(folder, { recursive: true, force: true });

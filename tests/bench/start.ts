@@ -20,12 +20,12 @@ async function firstPaint(open: () => Promise<OpenWindow>): Promise<number> {
 
 export default (async launcher => {
   const starts: [name: string, open: () => Promise<OpenWindow>][] = [
-    ['start to first paint, of a bare window', launcher.openProgram],
+    ['time to first paint ÷ that of an empty window', launcher.openProgram],
   ];
   // With NODE_EXTRA_CA_CERTS, Node reads all its certificate authorities before it runs any program. So measure without it, too.
   if (process.env['NODE_EXTRA_CA_CERTS']) {
     starts.push([
-      'start to first paint, without NODE_EXTRA_CA_CERTS',
+      'the same ratio without NODE_EXTRA_CA_CERTS',
       () => launcher.openProgram('server', { NODE_EXTRA_CA_CERTS: undefined }),
     ]);
   }

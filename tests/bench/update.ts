@@ -22,7 +22,7 @@ export default (async () => {
     const fetched = deltas![0]!.bytes + deltas![0]!.downloadBytes;
     const detail = `${Math.round(fetched / 1000)} KB of ${Math.round(bytes / 1e6)} MB`;
     const value = Number(((100 * fetched) / bytes).toFixed(2));
-    return [{ name: 'an update of one page file, of the installer', value, unit: '%', aim: '≤ 5', detail }];
+    return [{ name: 'size of an update of one page file ÷ size of the installer', value, unit: '%', aim: '≤ 5', detail }];
   } finally {
     await rm(folder, { recursive: true });
   }

@@ -22,12 +22,15 @@ const RESULT = board(({ document }) => document.nodes[0]?.resultUrl);
 const MOMENTS = {
   'image: the job is being stored': atStoreWrite('before', IMAGE_JOB),
   'image: the order was sent, but has not arrived': atRequest('before', CREATE),
-  'image: the cloud has taken the order, and after a restart its query': [atRequest('after', CREATE), atRequest('after', QUERY)],
+  'image: the cloud has taken the order; killed again while asking for its state': [
+    atRequest('after', CREATE),
+    atRequest('after', QUERY),
+  ],
   'image: the answer was lost, and the cards are being stored': atStoreWrite('before', RESULT),
   'video: the job is stored, nothing is sent': atStoreWrite('after', VIDEO_JOB),
   'video: "submitting" is being stored': atStoreWrite('before', SUBMITTING),
   'video: the order was sent, but has not arrived': atRequest('before', ORDER_VIDEO),
-  'video: the cloud has taken the order, and after a restart its lookup': [
+  'video: the cloud has taken the order; killed again while asking for it': [
     atRequest('after', ORDER_VIDEO),
     atRequest('after', LOOKUP),
   ],

@@ -55,14 +55,14 @@ function checkEpisode(path: string, first: number, clips: Clip[], seconds: numbe
   const late: string[] = [];
   for (const [at, { name, fps = 24, tone, rise = 0 }] of clips.entries()) {
     if (!tone) continue;
-    // Use only the pictures where a new frame appears: there the frame's number tells the exact time.
+    // An episode repeats the frames of slower clips. A frame's number tells the exact time only where that frame first appears.
     const fresh = frames.filter(({ clip, number }, index) => clip === first + at && number > (frames[index - 1]?.number ?? 0));
     const { start, end } = stretches[at]!;
     const heard = fresh
       .filter(({ time }) => time > start + 0.1 && time < end - 0.1)
       .map(({ time, number }) => (pitchAt(time, 450, 1900, 0.03) - tone) / rise - number / fps);
     assertNear(median(heard), 0, `the sound of ${name} against its picture`, MAX_OFFSET_SECONDS);
-    // The medians below ignore single frames that come late on a busy machine.
+    // Medians ignore single frames that come late on a busy machine.
     const spoken = fresh.filter(({ number }) => number / fps >= CUE.start && number / fps <= CUE.end);
     const cue = cues.shift();
     assert(spoken.length && cue, `${name} has lost its subtitle`);

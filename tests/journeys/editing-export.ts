@@ -55,7 +55,7 @@ function installFaults(page: Frame): Promise<void> {
       if (strikes('late picture')) while (performance.now() - began < 500);
       if (strikes('encoder error'))
         queueMicrotask(() => this.dispatchEvent(new ErrorEvent('error', { error: new Error('busy') })));
-      // A recorder can wait for a clip only after the recording has started.
+      // The program can pause the recorder for a stalled clip only after the recording has started.
       if (strikes('stall'))
         this.addEventListener('start', () => {
           clip.playbackRate = 0;

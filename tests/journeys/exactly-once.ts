@@ -31,7 +31,7 @@ const MOMENTS = {
   'the cloud has taken the order': atRequest('after', POST),
   'half of the answer has arrived': atRequest('during', POST),
   'the answer was lost, and the lookup has reached the cloud': atRequest('after', LOOKUP),
-  'the cloud has taken the order, and after a restart its lookup': [atRequest('after', POST), atRequest('after', LOOKUP)],
+  'the cloud has taken the order; killed again while asking for it': [atRequest('after', POST), atRequest('after', LOOKUP)],
 };
 
 const BEFORE_SENDING = new Set<string>([
@@ -44,7 +44,7 @@ type Trouble = [scenario?: ScenarioName, options?: ScenarioOptions];
 const TROUBLES: Trouble[] = [[], ['video.capacity', { times: 2 }], ['video.uncertain'], ['signed-out']];
 const OWN_TROUBLES: Record<string, Trouble> = {
   'the answer was lost, and the lookup has reached the cloud': ['drop-after'],
-  'the cloud has taken the order, and after a restart its lookup': [],
+  'the cloud has taken the order; killed again while asking for it': [],
 };
 
 export default {

@@ -21,7 +21,10 @@ const MOMENTS = {
   'the order was sent, but has not arrived': atRequest('before', CREATE),
   'the cloud has taken the order': atRequest('after', CREATE),
   'half of the answer has arrived': atRequest('during', CREATE),
-  'the cloud has taken the order, and after a restart its query': [atRequest('after', CREATE), atRequest('after', QUERY)],
+  'the cloud has taken the order; killed again while asking for its state': [
+    atRequest('after', CREATE),
+    atRequest('after', QUERY),
+  ],
   'the answer was lost, and the job is queried': atRequest('after', QUERY),
   'the finished picture is being stored': atStoreWrite('before', FINISHED),
   'half of the picture has been fetched': atRequest('during', PICTURE),

@@ -108,7 +108,7 @@ async function makeVideos(app: App, page: Frame, { press, type }: Steps): Promis
   const runner = await app.page.waitForFrame(frame => frame.parentFrame() === page && frame.url().includes('/index.html'));
   await press(runner, '一键自动运行');
   await runner.waitForSelector('#batchModel:focus');
-  // Without the face network, a model that requires the mask accepts no pictures.
+  // Rozudovu 2.0 Pro accepts pictures only with covered faces, and covering them needs the face network.
   const wanted = lacksFaceData ? '云境视频' : 'Rozudovu 2.0 Pro';
   const chosen = () => runner.$eval('#batchModel', list => (list as HTMLSelectElement).selectedOptions[0]?.text ?? '');
   while (!(await chosen()).startsWith(wanted)) await type('ArrowDown');

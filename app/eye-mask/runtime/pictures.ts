@@ -22,7 +22,7 @@ interface StoredPicture extends Picture {
   animated?: boolean;
 }
 
-/** Decodes the picture as it is stored. If its size isn't the one in its header, it is refused before it is unpacked. */
+/** Decodes the picture without rotating it. Before unpacking, refuses a file whose size isn't the one in `header`. */
 export async function decode(bytes: Uint8Array, header: Pick<ImageHeader, 'width' | 'height'>): Promise<StoredPicture> {
   if (isBmp(bytes)) return decodeBmp(bytes, header.width, header.height);
   const unreadable = (cause: unknown) => {

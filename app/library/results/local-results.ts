@@ -28,7 +28,7 @@ export class LocalResults {
   readonly startedAt = Date.now();
   /** Returns the journal for reading only. Never change it. */
   readonly snapshot: Journals['snapshot'];
-  /** The only way to change the journal. It enters the write queue, so the change itself must not enter that queue again. */
+  /** The only way to change the journal. Inside a change, don't call it or `library.exclusive`: they would wait forever. */
   readonly mutate: Journals['mutate'];
   readonly writeFailure: Journals['writeFailure'];
 
@@ -43,7 +43,7 @@ export class LocalResults {
   updateSaveFailures = 0;
   /** Accounts whose interrupted saves have been continued in this run. */
   readonly recoveredOwners = new Set<string>();
-  /** The works center's lists, as JSON texts of their assets. */
+  /** Asset lists that the works center has received, so that it gets only changes the next time. */
   readonly sentLists = new SentLists<ListedText>();
   /** Replies that are still being written into the journal. */
   readonly journalUpdates = new Set<Promise<void>>();
@@ -84,7 +84,7 @@ export class LocalResults {
   observeOptionalUpscales(owner: string, jobs: readonly unknown[], asked?: readonly string[]) {
     return observeOptionalUpscales(this, owner, jobs, asked);
   }
-  /** Call it after each check of the session. */
+  /** Continues interrupted saves. Call it after each check of the session. */
   recover(owner: string): Promise<void> {
     return recover(this, owner);
   }

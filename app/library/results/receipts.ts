@@ -19,7 +19,7 @@ const RUN_MS = 60_000;
 const RUN_AGAIN_MS = 30_000;
 const MAX_ROWS = 2;
 
-/** If an upscaled video is the final one, its own row gets the receipt, not that of the original. */
+/** Only the final video needs a receipt: the original, or an upscaled video that replaces it. */
 const needsReceipt = (row: LocalResultRow | undefined): row is LocalResultRow =>
   row?.protocol === 2 &&
   row.state === 'saved' &&

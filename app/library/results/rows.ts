@@ -1,7 +1,7 @@
 /**
  * The records of paid videos in an account's task journal. A `SubmissionBinding` names the project of a paid request, and is
- * written before the request is sent. A `LocalResultRow` holds the state of a task until its video is saved in the project's
- * folder. Change both only through the journal's `mutate`.
+ * written before the request is sent. A `LocalResultRow` holds the state of a task and of the saving of its video. Change both
+ * records only through the journal's `mutate`.
  */
 import { createHash } from 'node:crypto';
 import { Failure } from '../../rules/failure.ts';
@@ -113,7 +113,7 @@ export const resultId = (taskId: string): string =>
 
 export const rowOf = (data: ResultRecords, task: string): LocalResultRow | undefined => own(data.results, resultId(task));
 
-/** Returns the id for asking the cloud about the task in a reply. Empty if the reply has none. */
+/** Returns a task's id from the cloud's reply, for asking about this task later. Empty if the reply has none. */
 export const taskIdOf = (reply: unknown): string => taskId(reply, 'tracking');
 
 /** Reads the details of a video from its submission, or from what the user enters later. */

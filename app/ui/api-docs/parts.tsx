@@ -1,4 +1,4 @@
-// The parts that the documentation's chapters share. Put blocks directly into `main`: `wholeText` ignores blocks that are deeper.
+// The parts that the documentation's chapters share. Put every block directly into `main`: `wholeText` only looks there.
 import type { VNode } from 'preact';
 import { PLACEHOLDER_ORIGIN } from '../../rules/public-api.ts';
 import { copyText } from '../kit/copy.ts';
@@ -69,7 +69,7 @@ function fieldsOf({ properties = {}, required = [] }: Schema, prefix: string): C
   });
 }
 
-/** A table of the fields that have a description. Each key of `of` is put before the names of its record's fields. */
+/** A table of the fields that have a description. The keys of `of` are put in front of the field names. */
 export const Fields = ({ of }: { of: Record<string, Schema> }): VNode => (
   <Rows heads={['字段', '类型', '说明']} rows={Object.entries(of).flatMap(([prefix, schema]) => fieldsOf(schema, prefix))} />
 );

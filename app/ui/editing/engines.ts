@@ -1,4 +1,4 @@
-// Publishes the engines of the editing page under the names that other windows use.
+// Publishes functions and classes of the editing page on its window.
 import { analyzeFrames, readClip } from '../kit/media/clips/clip.ts';
 import { abort, createJob, dispose } from '../kit/media/clips/job.ts';
 import { decodeMusic } from '../kit/media/clips/music.ts';

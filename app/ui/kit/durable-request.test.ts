@@ -97,7 +97,7 @@ test.each([
   ['adaptation', { code: 'script_output_incomplete' }, 2],
   ['studio', { code: 'request_conflict' }, 0],
   ['studio', { status: 400 }, 0],
-] as const)('%s: %o ends the request in run %i', async (kind, fields, endingRun) => {
+] as const)('%s: %o ends the request in run %i (0: never)', async (kind, fields, endingRun) => {
   const { calls, disk, send } = setUp([refusal(fields)]);
   for (let run = 1; run <= (endingRun || 3); run++) {
     await send({ kind }).ended;

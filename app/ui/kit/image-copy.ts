@@ -47,7 +47,7 @@ export interface ImageToCopy extends ImageOrigin {
   kind?: string;
 }
 
-/** The library fetches the bytes itself. The copy waits for review: it is not yet kept in the asset library. */
+/** The library downloads the image itself. The copy appears among the project's assets only after the user chooses to keep it. */
 export async function copyImage(library: Pick<RozudovuLibrary, 'request'>, image: ImageToCopy): Promise<LibraryAsset> {
   try {
     const asset = await copy(library, image);

@@ -50,7 +50,7 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 const asText = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
-/** The message in the reply itself, for callers whose replies come from the main process and are meant for the user. */
+/** The message in the reply itself, for replies whose message is already meant for the user. */
 export const messageInReply = (reply: unknown): string => {
   if (!isRecord(reply)) return '';
   const { error } = reply;

@@ -59,7 +59,7 @@ export async function docxText(file: Uint8Array | ArrayBuffer): Promise<string> 
   return Array.from(parsed.getElementsByTagNameNS(WORD_NAMESPACE, 'p'), paragraphText).join('\n');
 }
 
-/** Word stores a text box or an emoji in two forms. Keeps only the first form that has text; for an emoji, that is the second. */
+/** Word stores a text box or an emoji in two forms. Keeps only the first form with text: an emoji has text only in the second. */
 function keepOneAlternative(document: XMLDocument): void {
   for (const alternatives of Array.from(document.getElementsByTagNameNS(COMPATIBILITY_NAMESPACE, 'AlternateContent'))) {
     const withText = Array.from(alternatives.children).filter(each => each.getElementsByTagNameNS(WORD_NAMESPACE, 't').length);

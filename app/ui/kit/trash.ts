@@ -5,7 +5,7 @@ export const SAVED_FILES = '/api/desktop-local/results';
 /** The library takes no more ids in one request. */
 const IDS_AT_ONCE = 1000;
 
-/** Sends one action to `SAVED_FILES` in the caller's name. */
+/** Sends one action to `SAVED_FILES` for the caller's account. */
 export type FileAction = <Reply>(body: { action: string; ids: string[]; [field: string]: unknown }) => Promise<Reply>;
 
 interface UsingProject {

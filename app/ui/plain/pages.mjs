@@ -1,4 +1,4 @@
-// Old addresses of functions that have moved. The build writes a page for each, which opens the new page in the same project.
+// Old addresses of features that have moved. The build writes a page for each, which opens the new page in the same project.
 
 const PAGES = {
   workflow: '前往 网文转剧本',

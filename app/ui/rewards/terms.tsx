@@ -1,4 +1,4 @@
-// The part below the activity: its rules, where the account's credits came from, and the gifts so far.
+// The lower part of the rewards page: the rules, where the account's credits came from, and the gifts so far.
 import type { ComponentChildren, VNode } from 'preact';
 import { ledgerText } from '../../rules/prices.ts';
 import { Section, SOURCE_LABELS } from '../kit/account/account-page.tsx';

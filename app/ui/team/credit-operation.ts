@@ -44,7 +44,7 @@ export function isSettledBy(error: unknown, sentBefore: boolean): boolean {
   return status === 400 || status === 404 || status === 409;
 }
 
-/** `owner` makes the request fail if another account has signed in. Otherwise, the cloud wouldn't find the employee. */
+/** Without `owner`, a request from another account would get a 404, and `isSettledBy` would take that as a final answer. */
 async function send(owner: string, operation: TeamCreditOperation): Promise<Balances> {
   const path = `/api/agent/customers/${encodeURIComponent(operation.username)}/credits`;
   try {

@@ -76,7 +76,7 @@ export const configuredDefaultBackendBase = backendBase;
 /** An address on the chosen server. */
 export const apiUrl = (path: string): string => (isAbsolute(path) ? path : backendBase() + path);
 
-/** An address on the page's own origin, whatever server is chosen. */
+/** An address on `FIXED_BACKEND_BASE`, whatever server is chosen. */
 export function localServerUrl(path: string): string {
   if (isAbsolute(path) || !openedFromFile()) return path;
   return LOCAL_SERVER + (path.startsWith('/') ? path : `/${path}`);

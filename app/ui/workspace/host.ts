@@ -29,7 +29,7 @@ interface HostElements {
 interface NavigateOptions {
   /** Replaces the current entry of the window's history. */
   replace?: boolean;
-  /** Opens exactly this address. Otherwise, a general address of automatic editing returns to the step that the user left. */
+  /** Opens exactly this address. Otherwise, `/auto-edit` without a step returns to the step that the user left. */
   restore?: boolean;
   /** Makes the frame without showing it. */
   preload?: boolean;
@@ -81,7 +81,7 @@ export function startHost(elements: HostElements): void {
     if (!route) return false;
 
     let view = views.get(route.identity);
-    // A general entry to automatic editing returns to the step that the user left, in the project that is open now.
+    // `/auto-edit` without a step returns to the step that the user left. A project in the new address replaces the earlier one.
     if (view?.key === 'editing' && !restore && isEditingBase(route.url)) {
       const { search } = new URL(route.url, root);
       route.url = search ? new URL(view.url, root).pathname + search : view.url;

@@ -1,4 +1,4 @@
-// The list of the account's projects at the rail's project name. It closes when the shown page changes its project.
+// The menu at the project name in the navigation bar. The user switches to another project in it.
 import { render, type VNode } from 'preact';
 import { placeAt } from '../kit/design/popover.tsx';
 import { messageOf } from '../../rules/failure.ts';
@@ -18,7 +18,7 @@ interface ChooserOptions {
   changed(): void;
 }
 
-/** Where a chosen project opens: in the same kind of page when both are creation projects. */
+/** Returns the address that opens the chosen project, if possible in the same view as the current project. */
 export function destination({ window: page, project }: ProjectContext, chosen: LocalProject): string {
   const id = encodeURIComponent(chosen.id);
   if (isCanvas(chosen)) return `/canvas.html?project=${id}`;

@@ -63,7 +63,7 @@ async function start(gate: Gate = () => true) {
     async seconds(count: number) {
       for (let n = 0; n < count; n++) await vi.advanceTimersByTimeAsync(1000);
     },
-    /** The outcome of a trial that has just been decided. */
+    /** Waits until the new pages are either kept or replaced by the old ones. */
     async decided() {
       const isDecided = () => pages.info().status === 'current' || loaded.includes('installed index.html');
       while (!isDecided()) await new Promise(setImmediate);

@@ -180,7 +180,6 @@ export class UiUpdates {
     const { active, previous } = this.state;
     let found: string | null = null;
     for (const id of new Set([active, previous])) {
-      // Skip blocked bundles. If one failed again, its second entry would push an older one off the list.
       if (found || !id || this.state.blocked.includes(id)) continue;
       try {
         this.root = await this.verify(id);

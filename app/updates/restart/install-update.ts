@@ -1,6 +1,6 @@
 /**
- * Installs an update. A copy of the program's executable, in the same folder and with the same name, runs this file. All its code
- * is built into one file, because the installer replaces the files of the installed program.
+ * Installs an update, in a process of its own that runs from a copy of the program's executable. All its code is built into one
+ * file, because the installer replaces the files of the installed program.
  */
 import { type SpawnOptions, spawn } from 'node:child_process';
 import { chmod, readFile, readlink } from 'node:fs/promises';

@@ -63,7 +63,7 @@ export function createUpdateRestart(options: UpdateRestartOptions): UpdateRestar
   let preparing: Promise<true> | null = null;
   let locked = false;
   let ready = false;
-  /** Goes up with every preparation and every release. An older preparation then gives up at its next step. */
+  /** Goes up with every preparation and every call of `release`. An older preparation then gives up at its next step. */
   let epoch = 0;
 
   const failures = () => `${results?.updateSaveFailures ?? 0} ${downloadPreferences.updateFailures()}`;

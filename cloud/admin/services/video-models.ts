@@ -121,7 +121,7 @@ export const videoModelRoutes = (cloud: Cloud): Route[] => {
     return keep(settings, models.get(settings.id));
   }
 
-  /** Moves the accounts' own prices and the choice for key rotation to the new id of the model. Without `id`, deletes them. */
+  /** Replaces the model's id in the accounts' own prices and the providers' `rotatingModels`. Without `id`, removes it. */
   function moveReferences(model: Model, id?: string): void {
     const moved = new Map<string, string | undefined>();
     for (const { resolution } of model.resolutions)

@@ -1,4 +1,4 @@
-/** Gives a program under Wine a browser. It runs on this machine, because no browser runs under Wine. */
+/** Gives a program under Wine a browser that runs outside Wine, because no browser runs under Wine. */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { copyFile, mkdir, writeFile } from 'node:fs/promises';

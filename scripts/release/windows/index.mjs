@@ -1,4 +1,4 @@
-// Runs the program as Windows, under Wine: its unit tests, its installer, and an update. `-- units` or `-- update` runs one half.
+// Tests the Windows version under Wine: its unit tests, its installer, and an update. `-- units` or `-- update` runs one half.
 import { runTypeScript } from '../../run-typescript.mjs';
 import { prepare } from '../../setup.mjs';
 

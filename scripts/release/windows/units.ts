@@ -12,10 +12,10 @@ const NOT_NEEDED = /^(node_modules|release|\.git|build[^/]*)$/;
 /** Tests that fail because of Wine, not because of the program. They are found by their name or their message. */
 const WINE_FAULTS: [what: string, sign: RegExp][] = [
   ['has no symbolic links', /Wine has no symbolic links/],
-  ['lets two programs open a pipe of one name', /^gives way to an instance that stays/],
+  ['lets two programs open a pipe of one name', /^returns null while another instance keeps running/],
 ];
 /** The name of a test that runs hundreds of times, on a disk that is ten times slower under Wine. */
-const TOO_SLOW = 'an ordered video lands by itself';
+const TOO_SLOW = 'an ordered video is saved automatically';
 
 interface Report {
   numPassedTests: number;

@@ -129,7 +129,7 @@ export const isCharacterOrScene = ({ kind }: NamedAsset): boolean => kind === 'c
 /** Returns the shot's prompt, even if it is empty. The other texts are used only if the shot has no prompt at all. */
 export const sourceText = (shot: ContinuityShot): string => shot.prompt ?? shot.analysis?.prompt ?? shot.text ?? '';
 
-/** The project's pictures that may show a thing of this kind; without a kind, all that may be a reference. */
+/** The project's pictures that may show an asset of this kind, or of any kind if none is given. */
 export function projectPictures(library: readonly Picture[], projectId: string | undefined, kind?: string): Picture[] {
   const kinds = [...(kind ? [kind] : ASSET_KINDS), 'reference', 'image'];
   return library.filter(asset => asset.projectId === projectId && kinds.includes(asset.kind));

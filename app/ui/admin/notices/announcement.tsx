@@ -1,4 +1,4 @@
-// The announcement that every user sees. It can only be saved after it has been read, and reading it again keeps typed text.
+// Edits the announcement that every user sees. It can be saved only once it has been loaded. Reloading keeps typed text.
 import './notices.css';
 import { Button } from '../../kit/design/button.tsx';
 import { Checkbox } from '../../kit/design/checkbox.tsx';

@@ -143,7 +143,7 @@ function createOrderList({ redraw, failure }: Page, request: PaymentRequest) {
   return { load, forget, View };
 }
 
-/** Takes only the parts of the console that it needs, so that the demonstration's page can show this tab too. */
+/** Takes only the parts of the console that it needs, so that the preview with sample data can show this tab too. */
 export function createPaymentsTab(page: Page, request: PaymentRequest = requestCloud): ConsoleTab {
   const orders = createOrderList(page, request);
   const form = {

@@ -4,7 +4,7 @@ import { CAIGOU_BASE_URL, LINGHUI_BASE_URL, VINTED_BASE_URL } from '../../../rul
 import type { ModelCallConfig, ProviderOptions, RequestConfig } from '../../../rules/video-models.ts';
 import { isPlainAddress, isVintedProvider, WANXIANG_CREATE_PATH, withoutEndSlashes } from './recognisers.ts';
 
-/** The toolbox's only model has this id in the catalog. The toolbox itself uses another id. */
+/** The provider "toolbox" has only one model. This is its id in the catalog; the provider itself uses another id. */
 export const TOOLBOX_MODEL_ID = 'toolbox-ziri-2.5-vy';
 
 const BEARER = { auth_type: 'bearer', auth_header: 'Authorization', auth_prefix: 'Bearer ' };

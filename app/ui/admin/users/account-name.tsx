@@ -16,7 +16,7 @@ function taskAccountUser({ data }: AdminConsole, { username, loginName }: NamesA
   return { ...listed, username, loginName: loginName || listed?.loginName };
 }
 
-/** Shows the account's name. A click copies it. With `plain`, the name of a site's customer is shown without the site. */
+/** Shows the account's name. A click copies it. With `plain`, a subsite's customer is shown without the subsite's name. */
 export function taskAccountMarkup(admin: AdminConsole, row: NamesAccount, { plain = false } = {}): VNode {
   const user = taskAccountUser(admin, row);
   const { name } = adminAccountIdentity(user);

@@ -76,7 +76,7 @@ const among = <T>(values: readonly [T, ...T[]], value: unknown): T => values.fin
 const isCoordinate = (value: unknown): value is number => typeof value === 'number' && Math.abs(value) < MAX_COORDINATE;
 const isNodeType = (value: unknown): value is NodeType => isText(value) && Object.hasOwn(KINDS, value);
 
-/** The card keeps the ids from the file; `importBoard` replaces them. */
+/** Keeps the ids from the file; `importBoard` replaces them. */
 function readNode(card: JsonObject): CanvasNode {
   const { id, type, x, y, duration, videoResolution, groupId } = card;
   if (!isText(id) || !isNodeType(type) || !isCoordinate(x) || !isCoordinate(y)) throw new Failure('画布节点数据无效。');

@@ -1,4 +1,4 @@
-// The settings of the one selected card: its prompt with the linked cards, its model and format, and the button that pays.
+// The settings of the one selected card: its prompt with the linked cards, its model and format, and the button that generates.
 import type { VNode } from 'preact';
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Button, IconButton } from '../../kit/design/button.tsx';

@@ -35,7 +35,7 @@ export async function archiveThread(chat: ChatWorkbench, id: string): Promise<vo
   }
 }
 
-/** Moves a thread to another task. Its files move too, except those that belong to its old task. */
+/** Moves a thread to another task. A thread without a task takes its files along; files of a task stay with that task. */
 export async function moveThread(chat: ChatWorkbench, id: string, taskId: string): Promise<void> {
   const { index, fileStore } = chat;
   chat.guard();

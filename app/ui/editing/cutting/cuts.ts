@@ -71,7 +71,7 @@ export function createCuts(
 
   function previewEpisodeEnd(index: number): void {
     const episodes = review.episodes();
-    // If too little is left for a second episode, it belongs to the first, and both have the same ending.
+    // If too little is left for a second episode, there is only one episode. Show its ending instead.
     const episode = episodes[index] ?? episodes.at(-1);
     if (!episode) return;
     preview.showTimelinePoint(

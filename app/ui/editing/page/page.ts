@@ -88,7 +88,7 @@ export function createEditingPage(draw: () => void) {
 
   function render(): void {
     workflow.saveWorkflowDraft();
-    // Must come first: the next line paints a frame, which then counts as a preview of the current effects.
+    // Must come before `updateTimelinePosition`, which may paint a preview: this signature then counts as previewed.
     review.renewSignature();
     preview.updateTimelinePosition();
     draw();

@@ -9,7 +9,7 @@ export const MAX_EPISODE_DURATION = 1200;
 /** How far an episode of whole scenes may differ from its target length. */
 const SHORTEST_SHARE = 0.7;
 const LONGEST_SHARE = 1.3;
-/** A shorter rest is added to the last episode, because flashes make a project slightly longer than its shots. */
+/** A shorter rest joins the last episode. Flashes often cause one: they make a project slightly longer than its shots. */
 const SHORTEST_REST_SECONDS = 3;
 
 interface Slice {

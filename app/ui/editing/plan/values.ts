@@ -2,7 +2,7 @@
 import { isObject, type JsonObject } from '../../../rules/records.ts';
 import { cut } from '../../../rules/text.ts';
 
-/** Seconds. Two times that differ by no more are the same time. */
+/** Seconds. Times that differ by this much or less count as equal. */
 export const EPSILON = 0.000001;
 
 export interface Interval {

@@ -90,7 +90,7 @@ export function createExpandedPreview(host: EditingHost, preview: PreviewPlayer)
       position: clamp(isProject ? timeline.position : source.currentTime || 0, 0, total),
       playing: isPlaying(),
       playDisabled: isBusy() || total === 0,
-      // The slider stays enabled while a point loads, because disabling it would end the user's drag.
+      // The slider stays enabled while the chosen frame loads, because disabling it would end the user's drag.
       seekDisabled: host.locked() || total === 0,
       expandDisabled: !previewIsExpanded() && (host.locked() || !host.state.clips.length),
     };

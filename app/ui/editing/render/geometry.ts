@@ -1,5 +1,5 @@
-// The size, frame rate and bit rate of a project, and the place of a source picture in its frame. The quality is never lowered to
-// make a project fit.
+// The size, frame rate and bit rate of a project, and the place of a source picture in its frame. A project that is too large for
+// the browser is refused, never exported at a lower quality.
 import { Failure } from '../../../rules/failure.ts';
 import { isPositive } from '../../kit/media/clips/clip.ts';
 import { normalizeSettings } from '../plan/settings.ts';

@@ -33,7 +33,7 @@ export class FramePacer {
     return performance.now() - this.capturedAt > (OVERDUE_INTERVALS * 1000) / this.capture.geometry.frameRate;
   }
 
-  /** Paints and captures a frame when it is due, but never one from after the segment's end. */
+  /** Paints and captures each frame that is due. Stops at the segment's end, but always captures a first frame. */
   step(paint: Paint): void {
     if (this.source) withFrame(this.source.video, frame => this.stepWith(frame, paint));
     else this.stepWith(null, paint);

@@ -18,7 +18,7 @@ const STALLED = '素材播放停滞，请保持页面可见后重试。';
 /** How far the recording may get ahead of a stalled clip, and how far a clip may get ahead of the recording. */
 const MAX_LEAD_SECONDS = 0.05;
 const MAX_CLIP_LEAD_SECONDS = 0.1;
-/** A clip has stalled after this many milliseconds. Its time moves in steps, which take up to 93 ms on a busy machine. */
+/** A clip has stalled when its time hasn't changed for this long. On a busy machine, it can take 93 ms until the next change. */
 const CLIP_STALLED_MS = 110;
 /** Seconds by which cuts may make the whole recording longer. Beyond that, a segment loses its last frames. */
 const MAX_EXTRA_SECONDS = 0.1;

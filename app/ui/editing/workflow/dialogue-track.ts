@@ -1,4 +1,4 @@
-// A dialogue track that was made for the uncut shots of a video run. It starts at the beginning of the project.
+// Adds a dialogue track to an episode's video. The track was made for the whole shots, so none of them may be cut or moved.
 import { Failure } from '../../../rules/failure.ts';
 import { check } from '../../kit/media/clips/job.ts';
 import type { Editor } from '../page/editor.ts';

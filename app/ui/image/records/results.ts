@@ -1,6 +1,6 @@
 // The image records of the signed-in account. They are stored twice, in the database and in a journal in the key-value store, and
-// either is enough to find every paid job again. Other windows write to the same places, so each write contains only what this
-// page has changed, and an old copy never brings back a deleted record.
+// either is enough to find every paid job whose image isn't on the disk yet. Other windows write to the same places, so each
+// write contains only what this page has changed, and an old copy never brings back a deleted record.
 import { Failure } from '../../../rules/failure.ts';
 import { serial } from '../../../rules/queue.ts';
 import { isObject } from '../../../rules/records.ts';

@@ -1,6 +1,6 @@
 /**
- * Shows the usage notes in a dialog that can be closed only after it has been visible for five seconds. The user has to read them
- * before registering an account, and again after leaving the registration form.
+ * Shows the usage notes in a dialog that can be closed only after it has been visible for five seconds. Users have to read the
+ * notes each time they open the registration form.
  */
 import './disclaimer.css';
 import type { VNode } from 'preact';

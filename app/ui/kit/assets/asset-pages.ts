@@ -12,7 +12,7 @@ export interface AssetPage {
 
 interface MarkedPage extends AssetPage {
   mark?: string;
-  /** The first `local` assets are those of this computer: all, or with `since` only the changed ones. */
+  /** How many assets at the start of the list are from this computer. With `since`, they are only the changed ones. */
   local?: number;
   since?: boolean;
   gone?: string[];

@@ -1,6 +1,6 @@
 /**
- * The pages' client of the account's asset library: the library on this computer, or the cloud's behind the same paths. A save
- * counts only when the asset and its first bytes were read back. Until then a stored draft keeps it, even if the page is closed.
+ * The pages' access to the account's asset library, on this computer or in the cloud. A save counts only after the asset and the
+ * first bytes of its file have been read back. Until then a stored draft keeps the asset, even if the page is closed.
  */
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { pageEvent } from '../../../rules/events.ts';
@@ -40,7 +40,7 @@ const ACCOUNT_CHANGED = '账号已切换';
 class LibraryFailure extends Failure {
   /** The projects that use the asset and so prevent its removal. */
   declare projects?: unknown;
-  /** Seconds until a video that is still being published may be asked for again. */
+  /** Seconds to wait before asking again for a video that isn't ready yet. */
   declare retryAfter?: number;
   /** The existing asset that the library returned, although a separate copy was to be saved. */
   declare duplicateAsset?: LibraryAsset;
@@ -228,7 +228,7 @@ export function createLibraryClient(): RozudovuLibrary {
   function payloadOf(asset: Partial<LibraryAsset>, existing: boolean): LibraryAsset {
     const id = asset.id || crypto.randomUUID();
     const projectId = asset.projectId ?? currentProject();
-    // Fields that a change leaves out keep their values, even the name.
+    // Add no default name here: when an asset is changed, the library keeps the value of every field that isn't sent.
     const payload = { ...asset, id, projectId, cloudSaved: existing } as LibraryAsset;
     for (const field of ['blob', 'previewUrl', 'originalFile', 'uploading', 'saveError']) delete payload[field];
     // Saving an asset puts it back if it had been taken out of the library.

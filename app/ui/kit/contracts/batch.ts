@@ -7,14 +7,14 @@ export interface StudioBatchShot {
   text: string;
   /** The project's art style, when it is a preset. */
   styleRef?: { id: string; version: number };
-  /** The library's images and voices that the shot binds, each with the name that it has in the library. */
+  /** The library's images and voices that the shot uses, each with the name that it has in the library. */
   selection: { assetId: string; name: string }[];
   /** Set if the episode has no assets and the user chose none: the batch then finds matching ones in the project's library. */
   automatic?: true;
 }
 
 export interface StudioBatchPayload {
-  /** New for each hand-over. A batch that was made from this id ignores the payload. */
+  /** New for each hand-over, so that the same payload isn't imported twice. */
   id: string;
   owner: string;
   projectId: string;
@@ -45,7 +45,7 @@ export interface DaveduBatchRunner {
   freeShot(task: object, isDeleted?: boolean): void;
   /** Puts the user's own draft back into the composer. */
   releaseComposer(): void;
-  /** Like `releaseComposer`, for when the user's next input belongs in their own draft. Shots wait until the user is done. */
+  /** Like `releaseComposer`, but also keeps shots out of the composer until the user has finished writing there. */
   useComposer(): void;
   /** Shows the batch panel of the current project. A failure is shown there, never returned. */
   open(): Promise<void>;

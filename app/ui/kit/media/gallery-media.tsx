@@ -107,7 +107,7 @@ async function readImage(address: string, maxBytes: number, signal: AbortSignal)
     }
     const bytes = await limit.wait(() => reply.blob());
     if (!bytes.type.startsWith('image/')) throw new Failure('返回内容不是图片');
-    // A cut or damaged answer fails here and never reaches a cache.
+    // An incomplete or damaged image fails here and never reaches a cache.
     const decoded = await createImageBitmap(bytes).catch(cause => Promise.reject(new Failure('图片加载失败', { cause })));
     decoded.close();
     return bytes;

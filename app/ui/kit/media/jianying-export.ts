@@ -1,11 +1,11 @@
-// Hands videos to Jianying: reads them all, then sends them through the desktop, which writes a new draft with its own copies.
+// Hands videos to Jianying: reads them all, then sends them to the desktop program, which copies them into a new draft.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { bridgeMessage, desktop } from '../desktop.ts';
 import { waitForEvent, withMedia } from './media.ts';
 
 const CHUNK = 4 * 1024 * 1024;
 
-/** Fails with the desktop's own message, without the name of its channel. */
+/** Rejects with the desktop program's message, without the technical text before it. */
 const answerOf = (call: Promise<unknown>): Promise<unknown> =>
   call.catch(cause => {
     throw new Failure(bridgeMessage(messageOf(cause)), { cause });

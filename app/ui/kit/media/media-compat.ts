@@ -62,7 +62,7 @@ function keyFor(address: string): string {
   return url.href;
 }
 
-/** True when the bytes hold the sample entry of an HEVC track; the letters alone, in a name or label, are not enough. */
+/** True when the bytes hold an HEVC track's sample entry. The letters "hvc1" alone, for example in a title, are not enough. */
 export function hevc(bytes: Uint8Array): boolean {
   const data = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const names = new Set([0x68766331, 0x68657631]); // hvc1, hev1

@@ -24,7 +24,7 @@ export function offerDownload(data: Blob, name: string, keepMs = 60_000): void {
 
 /** A file that is written to the disk while the page is still producing it. */
 export interface GrowingFile {
-  /** How the file ended, or null before that. It may end long before the page has produced all of it. */
+  /** Null until the download has ended. It may fail or be cancelled before the page has produced all bytes. */
   readonly end: DownloadEnd | null;
   /** Resolves when more can be written. After the file has ended, further bytes are dropped. */
   write(bytes: Uint8Array<ArrayBuffer>): Promise<unknown>;

@@ -10,7 +10,7 @@ export type Theme = 'mono' | 'light';
 const choice = stored(storedKeys.theme);
 const CONTROLS = '#themeToggleBtn, [data-global-theme]';
 
-/** Names that older versions stored for bright themes. */
+/** Stored values that mean the light theme. Older versions had several bright themes. */
 const BRIGHT = new Set(['light', 'soft-pink', 'blue']);
 
 const currentTheme = (): Theme => (document.documentElement.dataset.theme === 'light' ? 'light' : 'mono');

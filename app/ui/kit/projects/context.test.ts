@@ -67,7 +67,7 @@ describe('two accounts, one after the other', () => {
   });
 });
 
-// The project in the address is used first. A stored choice is forgotten if it doesn't fit the page or no longer exists.
+// The project in the address comes first. A canvas page never uses the stored choice. A choice that can't be used is forgotten.
 test.each([
   // address, page, stored choice, current project or error, choice afterwards
   ['/', 'studioRoot', 's1', 's1', 's1'],

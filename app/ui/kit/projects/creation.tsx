@@ -67,7 +67,6 @@ function placeOf(error: unknown): string[] {
   return [stage, stringOf(place['folder']), stringOf(place['code'])].filter(Boolean);
 }
 
-/** Asks the library to make the project. Every try uses the same id until the project is confirmed. */
 export async function createProject(
   context: ProjectContext,
   name: string,

@@ -186,7 +186,7 @@ function Library({ library }: { library: SkillLibrary }): VNode {
 
 export interface SkillLibraryView {
   render(): void;
-  /** Call this inside an operation of the host's session. */
+  /** Call this inside the host's `session.run`. */
   sync(): Promise<void>;
   canLeave(): Promise<boolean>;
   isDirty(): boolean;

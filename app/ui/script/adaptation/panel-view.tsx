@@ -1,4 +1,4 @@
-// Shows adaptations of novels into screenplays: the current episode's in the intake dialog, and the latest in the workbench.
+// The adaptation of novels into screenplays: `AdaptationView` shows the current episode's, `AdaptationOverview` the latest one.
 import './adaptation.css';
 import type { ComponentChildren, VNode } from 'preact';
 import { useState } from 'preact/hooks';

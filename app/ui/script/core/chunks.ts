@@ -1,5 +1,5 @@
 // Cuts a script into pieces for requests, but never inside a sentence, a quotation or a bracket. Stored requests contain these
-// pieces, so the character sets here must not change.
+// pieces, so the characters and patterns below must not change.
 import { Failure } from '../../../rules/failure.ts';
 import { isFilled, skipSpace, splitsPair } from '../../../rules/text.ts';
 import { SHOT_TEXT_LIMIT } from './shot-fields.ts';

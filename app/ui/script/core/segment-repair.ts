@@ -1,4 +1,4 @@
-// Repairs storyboards that stored the shots of one segment separately. Joins these shots without a request, and keeps a backup.
+// Repairs storyboards that stored the shots of one segment separately. Joins these shots without using a model. Keeps a backup.
 import { Failure } from '../../../rules/failure.ts';
 import { isObject, own, setOwn } from '../../../rules/records.ts';
 import { assertCompleteSegments, joinExplicitSegments, segmentSubshot } from './segments.ts';
@@ -73,7 +73,7 @@ export async function saveSegmentRepair(
     groups: plan.groups,
   });
   episode.shots = plan.shots;
-  // A draft without settings stays without: an empty settings object would make its backup invalid.
+  // Don't add an empty settings object to a draft without settings: the draft's backup file could then not be read.
   if (studio) draft.studio = structuredClone(studio);
   renameChosenShots(draft.studio, episode.id, newIds);
   try {

@@ -78,7 +78,7 @@ export function assertCompleteSegments(shots: readonly Partial<ShotSlice>[]): vo
   }
 }
 
-/** Neighbouring sub-shots of one segment, or one other shot, with the part of the source that they cover. */
+/** Neighbouring sub-shots of one segment, or a single ordinary shot, with the part of the source that they cover. */
 interface Run<S> {
   key: string | undefined;
   shots: [S, ...S[]];

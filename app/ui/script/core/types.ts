@@ -218,7 +218,7 @@ export interface StudioAsset extends AssetImage {
   previousImage?: AssetImage;
 }
 
-/** An asset's appearance in an episode, with the episode's quotes about it. */
+/** An asset that occurs in an episode, with the episode's quotes about it. */
 export interface AssetRef {
   assetId: string;
   evidence: string[];
@@ -385,7 +385,7 @@ export interface EpisodeAdaptation extends RequestHolder<AdaptationRequest> {
   recoveryState?: 'stopped' | 'error';
 }
 
-/** A model's split of an episode in older versions. Its result can still be read and applied, but no new one is requested. */
+/** An AI split of an episode, requested by an older version of the program. The result can still be read and applied. */
 interface EpisodeSplit extends RequestHolder {
   source: string;
   requestId?: string;

@@ -1,4 +1,4 @@
-// Sends the page's requests to the cloud. It never retries: the caller decides whether a result may be read again.
+// Sends the page's requests to the cloud. Retrying is left to the caller.
 import { acceptedAnswer, type SendRequest } from '../../kit/durable-request.ts';
 import { readStudioResponse } from '../studio/answer-stream.ts';
 import { studioDevelopmentPath } from './development.ts';

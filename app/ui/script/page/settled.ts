@@ -1,9 +1,9 @@
 import type { VNode } from 'preact';
 import { useRef } from 'preact/hooks';
 
-/** Redraws a part only while `moving` is false. While the user types, parts that the typing doesn't change aren't redrawn. */
-export function useRedrawUnless(moving: boolean, draw: () => VNode): VNode {
+/** Doesn't redraw a part while the user types. Use it for a part that the typing doesn't change. */
+export function useRedrawUnless(isTyping: boolean, draw: () => VNode): VNode {
   const drawn = useRef<VNode | null>(null);
-  if (!drawn.current || !moving) drawn.current = draw();
+  if (!drawn.current || !isTyping) drawn.current = draw();
   return drawn.current;
 }

@@ -65,7 +65,7 @@ function followImport(page: ScriptPage, file: File) {
   };
 }
 
-/** Replaces the current episode if it is empty. Otherwise appends the new ones. */
+/** Replaces the current episode if it is empty. Otherwise adds the imported one at the end. */
 function addImported(draft: NovelScriptDraft, episodes: StudioEpisode[], name: string): void {
   const current = currentEpisode(draft);
   if (current && !current.script.trim() && !current.episodeSplit && !hasProduction(current)) {

@@ -10,7 +10,7 @@ export type ProjectWorkbench = ReturnType<typeof createProjectWorkbench>;
 export function createProjectWorkbench(studio: StudioContext) {
   const intake = createIntake(studio);
   const batch = new BatchFrame(studio);
-  /** The draft and category for which the dialog that asks for an episode was opened. */
+  /** Set while a dialog asks the user from which episode to extract assets. */
   let extraction: { draft: NovelScriptDraft | undefined; filter: AssetFilter } | undefined;
   let revealAsked = false;
 

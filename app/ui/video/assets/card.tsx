@@ -1,5 +1,4 @@
-// One asset in the library's grid. A card is redrawn only when its content has changed: redrawing would interrupt a sound that is
-// playing while other assets are saved.
+// One asset in the library's grid. A card is redrawn only when something on it has changed.
 import { Component, type VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Button } from '../../kit/design/button.tsx';

@@ -1,5 +1,5 @@
-// "资产库": the open project's pictures, sounds, clips, texts and Skills, a tab for each. The tab, the letter and the search text
-// are kept in the page's elements, where other features read them too.
+// "资产库": the open project's pictures, sounds, clips, texts and Skills, a tab for each. The chosen tab and filters are kept in
+// the page's elements, where other features read them too.
 import './assets.css';
 import { render, type VNode } from 'preact';
 import { messageOf } from '../../../rules/failure.ts';

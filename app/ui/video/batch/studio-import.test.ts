@@ -54,7 +54,7 @@ beforeEach(() => {
   taskList.set({ tasks: [] });
 });
 
-test('importing a storyboard stops a waiting card that the user has made again, but uploading a document does not', async () => {
+test('importing a storyboard stops a waiting regenerated card, but uploading a document does not', async () => {
   const { session, run, studio, batch } = await openPage('雨');
   run.setRunning(batch, true);
   run.setRunning(batch, false);

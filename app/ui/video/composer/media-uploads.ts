@@ -16,8 +16,8 @@ import { UNNAMED } from './tags.ts';
 import { showUploadProblems } from './upload-problems.ts';
 
 /**
- * Returns an error message if the model takes fewer sounds or clips, else an empty text. Both kinds are always checked: while
- * one of them is over its limit, nothing more is accepted.
+ * Returns an error message if there would be too many sounds or clips for the model, else an empty text. Both kinds are always
+ * checked: while one of them is over its limit, nothing more is accepted.
  */
 function overLimit(added: readonly ReferenceMediaItem['type'][]): string {
   const model = modelCapabilitiesFor(selectedDerodoModel());

@@ -21,7 +21,7 @@ export function referenceMediaVideoUrl(item: ReferenceMediaItem): string {
   return safePlaybackVideoUrl(referenceLibraryPreviewUrl(item, 'video') || item.url || local);
 }
 
-/** Defined once: a new function at every drawing would make Preact call it, and so request the picture, every time. */
+/** Defined once: Preact calls a new ref function after every render, and each call would request the picture again. */
 const prime = (video: HTMLVideoElement | null) =>
   primeVideoThumbnail(video, { readyClass: 'has-video', errorClass: 'thumb-load-failed' });
 

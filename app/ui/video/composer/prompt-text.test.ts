@@ -33,7 +33,7 @@ test.each([
   expect(exportPromptFromEditor(root)).toBe(text);
 });
 
-test('a request refers to captured pictures and clips by number', () => {
+test('pictures and clips of a request are exported by number, other references by name', () => {
   restorePromptHtmlInto(root, '@斗笠客 @cat @take', images, [SOUND]);
   const captured = { images: [{ id: 'other' }, { id: 'id-斗笠客' }], videos: [{ id: 'take' }] };
   expect(exportPromptFromEditor(root, captured)).toBe('@图2 @cat @take.mp3');

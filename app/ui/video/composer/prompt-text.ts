@@ -16,7 +16,7 @@ interface CapturedReferences {
 }
 
 const BLOCKS = new Set(['div', 'p', 'li', 'section', 'article', 'header', 'footer']);
-/** Elements that end a line without a line break. */
+/** Elements that end a line without a `<br>`. */
 export const isBlock = (node: Element): boolean => BLOCKS.has(node.localName);
 
 function nameOfTag(tag: HTMLElement, captured?: CapturedReferences): string {

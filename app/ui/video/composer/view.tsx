@@ -1,5 +1,5 @@
-// The composer's markup, drawn once when the page starts: references and prompt above, model and price below. Other files find
-// the controls by their ids and bind them, so nothing here is drawn again.
+// The composer's markup, drawn once when the page starts: references and prompt above, model and price below. After that, other
+// files find the controls by their ids and change them.
 import './composer.css';
 import type { VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';

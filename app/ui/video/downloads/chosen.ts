@@ -1,4 +1,4 @@
-// The videos that a folder download or a package takes.
+// The selected videos, which are downloaded into a folder or packed into one ZIP file.
 import { taskPlaybackUrl } from '../../../rules/playback.ts';
 import { taskSelectionKey } from '../tasks/keys.ts';
 import { displayTaskNo } from '../tasks/numbers.ts';

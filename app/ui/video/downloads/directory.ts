@@ -1,4 +1,5 @@
-// Without the desktop program the page writes videos itself, into a folder that the user has allowed and that it remembers.
+// Without the desktop program, the page itself writes videos into a folder that the user has chosen. The page remembers this
+// folder.
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { freeName } from '../../../rules/file-names.ts';

@@ -1,4 +1,4 @@
-// The files in a drop. Browsers report dropped folders in two ways, and for a picture from a web page they give only its address.
+// Reads dropped and pasted files. Browsers report folders in two ways, and a picture from a web page only by its address.
 import { Failure } from '../../../rules/failure.ts';
 import { base64ToBytesClient, isImageFile } from './kinds.ts';
 

@@ -30,7 +30,7 @@ const FILTERS = [
   { value: 'failed', label: '失败' },
 ] as const;
 
-/** The cloud's latest answer about a task, if the page has one that is newer than the history's row. */
+/** Finds a task's row in the list that the page last read from the cloud for its expiry warning. */
 type LatestRow = (taskId: string) => JsonObject | undefined;
 
 const reload = (): Promise<void> => loadUserVideoHistory({ reset: true, refreshStatuses: true });

@@ -1,4 +1,4 @@
-// The rows of the account's video history that have been read, and what is done with them.
+// The state of the video history dialog: the rows loaded so far, the filter, the selection and the notice.
 import { customerErrorMessage } from '../../../rules/notice.ts';
 import { Store } from '../store.ts';
 import type { TaskListFilter } from '../tasks/selection.ts';

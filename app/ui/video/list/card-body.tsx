@@ -153,7 +153,6 @@ function NextStep({ task, status, context }: CardBodyProps): VNode {
 
 const WORKING = new Set(['queued', 'submitting', 'processing', 'restoring']);
 
-/** Up to three more lines: an error, a warning that the state may be old, and a note about an archived task. */
 function notes(task: VideoTaskRecord, context: CardContext): ComponentChildren[] {
   const saved = savedVideoUrl(task, context.services);
   const error = task.error && !task.resultPending && !WORKING.has(task.status.toLowerCase()) && customerErrorMessage(task.error);

@@ -108,7 +108,7 @@ export function modelRatiosFor(model = selectedDerodoModel()): string[] {
   return Array.isArray(listed) && listed.length ? listed : [...RATIOS];
 }
 
-/** True when a live model lacks ratios, durations or resolutions. Nothing can be sent with it then. */
+/** True when the cloud's own description of a model lacks ratios, durations or resolutions. Nothing can be sent with it then. */
 export const lacksParameters = (model: string): boolean =>
   isLive(model) && !(modelRatiosFor(model).length && modelDurationsFor(model).length && variantsOf(model).length);
 
@@ -152,7 +152,10 @@ const LIMITS = [{ kind: 'image', limit: 'maxImages', label: '图片' }, ...CLIP_
 const isFrame = (image: ReferenceImageItem) => image.frameRole === 'first_frame' || image.frameRole === 'last_frame';
 const countOf = (media: Media, type: string) => media.filter(item => item.type === type).length;
 
-/** Throws if a live model gives no limit for references that the task uses. Some models leave this check to the provider. */
+/**
+ * Throws if the cloud's own description of a model gives no limit for references that the task uses. Some models leave this check
+ * to the provider.
+ */
 export function validateTaskReferenceCapabilities(model: string, images: Images, media: Media): void {
   const record = recordOf(model);
   if (record?.source !== 'live') return;

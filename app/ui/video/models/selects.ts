@@ -31,7 +31,7 @@ export function renderDerodoModels(rows: readonly ModelCatalogRow[]): void {
   const names = distinctNames(models);
   videoModels.set({ modelCatalogEntries: [...rows] });
   fillTables(models, names);
-  completeLiveModels(models);
+  markIncompleteModels(models);
 
   const options = new Map<string, HTMLOptionElement>();
   for (const { id } of models) {
@@ -80,7 +80,7 @@ function fillTables(models: readonly ListedModel[], names: ReadonlyMap<ListedMod
 }
 
 /** Marks live models that call themselves ready but lack parameters. Nothing can be submitted with them. */
-function completeLiveModels(models: readonly ListedModel[]): void {
+function markIncompleteModels(models: readonly ListedModel[]): void {
   for (const { id, capabilities } of models) {
     if (isUnready(capabilities) || !lacksParameters(id)) continue;
     Object.assign(capabilities, {

@@ -304,7 +304,7 @@ class Binder<A extends PlanAsset> {
 
   readVisualText(text: string, chunks: readonly Chunk[]): void {
     const clauses = visualClauses(text, chunks).map(clause => ({ ...clause, places: namesIn(clause.clause, this.library) }));
-    // A place or prop that is named by a whole clause of its field counts even if the name differs in case or width.
+    // A clause in the field 场景 or 道具 may be only a name. Find the asset even if the name's letters differ in case or width.
     const fields = clauses.flatMap(({ placeKey }) => this.library.byName.get(placeKey) ?? []).map(({ name }) => name);
     const names = new Set([...clauses.flatMap(({ places }) => [...places.keys()]), ...fields]);
     const pictures = [...names]

@@ -33,12 +33,13 @@ interface ParsedPrompt {
   unquoted: string;
 }
 
-/** A row in three forms: as written, with quotes blanked (`unquoted`), with only the words in quotes blanked (`speech`). */
 interface Row {
   start: number;
   end: number;
   text: string;
+  /** The row with spaces in place of each quote, its quotation marks included. */
   unquoted: string;
+  /** The same, but with the quotation marks kept. */
   speech: string;
 }
 

@@ -32,7 +32,7 @@ export const batchMediaType = (asset: Partial<PlanAsset>): ReferenceKind =>
 /** Whether the asset's file is there and saved. */
 export const hasSavedMedia = (asset: PlanAsset): boolean => !asset.mediaMissing && !asset.pendingUpload && !asset.uploading;
 
-/** The character of each voice: what the user has entered, even if that is empty, or else what the voice itself says. */
+/** The character of each voice: what the user has entered, even if that is empty, or else what the asset's own fields say. */
 export function inferredVoiceRoles(assets: readonly PlanAsset[], overrides: VoiceRoles = {}): VoiceRoles {
   const roleOf = (voice: PlanAsset) =>
     stringOf(voice.characterName) ||

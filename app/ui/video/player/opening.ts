@@ -1,6 +1,6 @@
 // Plays one video, from its address to its first frame. Videos come from several places, may be huge or unfinished, or may have a
-// form that this browser can't decode. If the player reports an error or is silent for too long, the video is read once as a
-// whole and converted if necessary. If that fails too, the copy on this computer is played.
+// form that this browser can't decode. If the player reports an error, or reports nothing for too long, the video is read once as
+// a whole and converted if necessary. If that fails too, the copy on this computer is played.
 import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { unload } from '../../kit/media/media.ts';
 import { prepare } from '../../kit/media/media-compat.ts';

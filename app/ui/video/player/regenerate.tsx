@@ -265,7 +265,7 @@ export async function sendEditedPromptAsReroll(): Promise<void> {
   const prompt = canonicalizeEditSubjectReferences(exportPromptFromEditor(editor, captured), images);
   const fixedPrompt = currentFixedPrompt();
   const requestPrompt = promptForRequest(prompt, fixedPrompt);
-  // `automationReferences` allows a batch's task only the batch's own references. Drop it: the user has chosen the references.
+  // The `automationReferences` of a batch's task would remove every picture that the user has added here.
   const accepted = await checkAndRegenerate(task, {
     prompt,
     images,

@@ -1,4 +1,4 @@
-// Wires the services around the task list, once the page is drawn.
+// Starts the video service, upscaling, the video history, and the views of the models and the API.
 import { publish } from '../../kit/publish.ts';
 import { bindUserVideoHistoryUi } from '../history/dialog.tsx';
 import { userVideoHistoryState } from '../history/state.ts';

@@ -97,7 +97,7 @@ function validateNew(task: VideoTaskRecord): void {
   );
 }
 
-/** Puts new tasks at the top or above the given one, the last one first. Copies of an earlier task go next to it. */
+/** Puts new tasks in reverse order at the top or above the given task. Copies of an earlier task go next to it. */
 function insert(tasks: readonly VideoTaskRecord[], above: VideoTaskRecord | null | undefined): void {
   const bases = new Set(tasks.filter(isDuplicateGeneratedTask).map(task => taskNoBase(displayTaskNo(task))));
   const [base] = bases.size === 1 ? bases : [];

@@ -29,8 +29,8 @@ const KINDS: Record<Kind, { label: string; maxBytes: number }> = {
 };
 const STAGES: Record<string, string> = { queue: '（等待读取通道）', response: '（等待响应）', body: '（读取文件内容）' };
 
-/** Images and clips share nearly all fields; which are read depends on the reference's type. */
 type ReferenceItem = ReferenceImageItem | ReferenceMediaItem;
+/** Fields of image, audio and video references. The reference's type says which of them are used. */
 type AnyItem = Partial<Omit<ReferenceImageItem, 'frameRole'> & Omit<ReferenceMediaItem, 'type'>>;
 
 /** One reference of a task; `index` is its place among the task's distinct images, or among its clips. */
@@ -93,10 +93,7 @@ const addressOf = (item: AnyItem, type: string): string =>
 const isReady = (item: AnyItem, type: string) => (item.status ?? (type === 'image' ? 'ok' : '')) === 'ok';
 const isGone = (error: unknown) => [404, 410].includes(factsOf(error).status ?? 0);
 
-/**
- * The item's address if its content can never change, or an empty text. Only numbered versions in the library never change.
- * Edited files and assets without a version are prepared again each time.
- */
+/** The item's address if its content can never change, or an empty text. Only numbered versions in the library never change. */
 function immutableAddress(item: AnyItem, type: string): string {
   const address = addressOf(item, type);
   if (!signedInName() || item.originalFile || !isReady(item, type) || !URL.canParse(address, location.href)) return '';

@@ -8,7 +8,7 @@ class SubmissionQueue extends Store {
   readonly isGenerating: boolean = false;
   /** Nothing is sent before this time, because the cloud was full. */
   readonly submissionCapacityUntil: number = 0;
-  /** The queue's timer, when the next batch task may start and send its request, and how many tasks may run at the same time. */
+  /** `nextSubmissionAt`: when the next batch task may leave the queue. `nextRequestAt`: when it may send its request. */
   readonly legacyTaskQueue: {
     queueTimer?: Timer | null;
     nextSubmissionAt?: number;

@@ -42,7 +42,7 @@ const CHAT_ENDPOINT = '/v1/chat/completions';
 type Reply = Record<string, unknown>;
 
 export interface SubmissionResult {
-  /** The id to follow. */
+  /** The same as `task_id`, or a new id if the reply has only a finished video. */
   id: string;
   /** The id in the cloud's reply. */
   task_id: string;

@@ -1,4 +1,4 @@
-// The order of the task list, on the screen and in storage: newest first, but copies of one number together, as in 7(3), 7(2), 7.
+// The order of the task list, on the screen and in storage: newest first, but 7(3) always comes before 7(2), and 7(2) before 7.
 import { taskNoBase, taskNoRerollIndex } from './numbers.ts';
 
 /** A task's number and time. Stored entries may have the names in snake_case. */

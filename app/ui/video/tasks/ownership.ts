@@ -1,7 +1,7 @@
 // This page may be open twice with the same stores: in the workspace, and in the frame where the studio makes its batches. A task
-// belongs to the page that queued it until its outcome is known. After a start, a waiting shot belongs to no page until its batch
-// continues in one of them. The other page must not send the task, offer to generate it again, or make the cloud refuse its key.
-// Otherwise a video could be lost or paid for twice.
+// belongs to the page that queued it until its outcome is known. The other page must not send the task, offer to generate it
+// again, or tell the cloud to refuse its idempotency key. Otherwise a video could be lost or paid for twice. After a restart, a
+// queued shot belongs to no page until its batch continues in one of them.
 import { lockNames } from '../../../rules/stored-keys.ts';
 import { pause } from '../../../rules/waits.ts';
 

@@ -292,7 +292,7 @@ function automationReferencesOf(source: AutomationReferences): AutomationReferen
   };
 }
 
-/** A new task in status "queued". Refuses when projects are on and none is open. */
+/** A new task in status "queued". Throws if the page works with projects and none is open. */
 export function makeGenerationTask(args: NewTask): VideoTaskRecord {
   const { taskNo, label, images, media, options, count = 1, insertTime = Date.now(), requestIndex = 1 } = args;
   const projectId = args.projectId ?? requireGenerationProject();

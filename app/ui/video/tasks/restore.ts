@@ -36,7 +36,7 @@ export const TASK_RESTORE_BATCH_SIZE = 5;
 
 // ---- Loading the stored list
 
-/** Decides what happens to tasks that weren't sent. If another page works on one, this page neither sends nor offers it again. */
+/** Decides what happens to tasks that weren't sent. This page can't send a task on which another page is working. */
 function settleUnsent(entries: readonly StoredTaskEntry[], elsewhere: ReadonlySet<string> | null): void {
   for (const entry of entries) {
     // A waiting shot is claimed later, by the page in which its batch continues.

@@ -150,7 +150,7 @@ async function readOnce(
   }
 }
 
-/** The second full read of an upload requests a range, because caches on the way treat such a request differently. */
+/** The second full read of an uploaded image requests a range, because caches on the way treat such a request differently. */
 function wholeRange(url: string, type: string, attempt: number): string | null {
   if (attempt < 2 || type !== 'image' || !url.startsWith(`${location.origin}/`)) return null;
   const path = url.slice(location.origin.length);

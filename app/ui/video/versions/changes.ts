@@ -20,7 +20,7 @@ const WITHOUT_FILE = new Set(['discarded', 'expired', 'generation_failed']);
 /** `moving` is the version whose file is being moved to the recycle bin. No player may have this file open. */
 export const deletion: { busy: boolean; moving: VideoTaskRecord | null } = { busy: false, moving: null };
 
-/** A video that only the cloud's history has can't be deleted: the desktop doesn't know it and couldn't confirm the deletion. */
+/** A video that is only in the cloud's history can't be deleted: the desktop doesn't know it and can't confirm the deletion. */
 export const isDeletable = (task: VideoTaskRecord): boolean =>
   desktop.files()?.runtimeReady === true && hasEnded(task) && (hasFailed(task) || Boolean(task.localId || task.localResult));
 

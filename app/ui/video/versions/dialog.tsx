@@ -1,4 +1,4 @@
-// "选择主视频": all versions of one video side by side. It is drawn with the task list, so it shows what the list knows.
+// "选择主视频": all versions of one video side by side. Each time the task list is drawn, this dialog is drawn again, too.
 import './versions.css';
 import type { VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';

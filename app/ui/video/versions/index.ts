@@ -1,4 +1,4 @@
-// The versions of a project's videos, and where each is saved.
+// Publishes the functions for the versions of a video, and keeps track of which videos this computer has saved.
 import { onPageEvent } from '../../../rules/events.ts';
 import { publish } from '../../kit/publish.ts';
 import { taskList } from '../tasks/state.ts';

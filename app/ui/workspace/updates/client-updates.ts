@@ -35,7 +35,7 @@ async function readFeed(): Promise<Feed> {
 
 const promptVersion = () => installedPrompts()?.version ?? '0.0.0';
 
-/** The host's own document, and those of the pages that it shows. */
+/** The document of this page, and those of the pages that it shows in frames. */
 function shownDocuments(): Document[] {
   const frames = document.querySelectorAll<HTMLIFrameElement>('iframe[data-active="true"]');
   return [document, ...[...frames].flatMap(frame => windowOf(frame)?.document ?? [])];

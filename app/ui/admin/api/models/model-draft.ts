@@ -208,7 +208,7 @@ export function updateDependentFields(
   }
 }
 
-/** Billing mode and prices as one text, for comparison. The names of the tiers don't count. */
+/** Billing mode and prices as one text, for comparison. The labels of the resolutions don't count. */
 const pricesOf = ({ billingMode, resolutions = [] }: Partial<VideoModelSettings>): string =>
   JSON.stringify([
     billingModeOf(billingMode),

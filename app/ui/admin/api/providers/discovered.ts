@@ -1,4 +1,4 @@
-// Compares a model from a provider's list with the catalog: finds the models that already sell it, and a free id for a new one.
+// Compares a model from a provider's list with the catalog: finds the catalog entries made from it, and a free id for a new one.
 import {
   type DiscoveredModel,
   MODEL_ID_LIMIT,

@@ -201,7 +201,7 @@ export function guarded<T>(operation: Promise<T>, job: MediaJob, ms: number, mes
   return wait<T>(job, { ms, message }, ({ resolve, reject }) => operation.then(resolve, reject));
 }
 
-/** Waits for one of the target's events. The trigger runs once the listeners are in place. */
+/** Waits for one of the named events. `trigger` runs after the listeners have been added. */
 export function mediaEvent<E extends Event = Event>(
   target: EventTarget,
   names: string | readonly string[],

@@ -1,4 +1,4 @@
-// Puts the state of the editing page into a package and reads it back. In the package, entry names replace the files.
+// Puts the state of the editing page into a project package and reads it back. In the package, the state only names its files.
 // No screen uses this module.
 import { readGlobal } from '../../../../rules/globals.ts';
 import { own } from '../../../../rules/records.ts';

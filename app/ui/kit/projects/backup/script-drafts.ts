@@ -51,7 +51,7 @@ export class LocalScriptDraft {
     this.remote = { project: { name: projectId } };
   }
 
-  /** Finds a copy outside this database. It may hold the whole project's script, so an episode compares the text first. */
+  /** Finds a copy outside this database. Some copies hold the whole project's script; an episode skips those. */
   private async olderCopy(): Promise<JsonObject | undefined> {
     const { owner, projectId, scopeId } = this;
     const episodeText = storedObject(storedKeys.workflowStoryboard(owner, scopeId))?.text;

@@ -49,7 +49,7 @@ export function changedSettings(draft: NovelScriptDraft, kind: AssetKind, change
 
 export type ExtractionSettings = ReturnType<typeof createExtractionSettings>;
 
-/** `templateName` returns what the chosen art style calls the administrator's template. */
+/** `templateName` returns the name of the administrator's template for a kind, or an empty text. */
 export function createExtractionSettings(host: AssetHost, templateName: (kind: AssetKind) => string) {
   let saving = false;
   let disposed = false;

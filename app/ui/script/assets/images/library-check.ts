@@ -43,7 +43,7 @@ export function createLibraryCheck(host: AssetHost, { scope, guard }: Scopes, li
 
   return {
     missing,
-    /** Checks the library if it, the account, the project or the draft has changed since the last check. */
+    /** Checks the library again after a change of the account, the project, the draft or the library. */
     ensure(): void {
       const now = JSON.stringify(scope());
       if (checked === now) return;

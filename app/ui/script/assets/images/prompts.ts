@@ -23,7 +23,7 @@ const styleText = (description: string, kind: AssetKind) =>
 /** Returns the preset that the draft's `style` selects, or the first preset if it selects none. */
 export const olderPreset = (draft: PromptSettings) => STYLES.find(([id]) => id === draft.studio?.style) ?? STYLES[0]!;
 
-/** The preset's style text, for a draft that has no style choice. */
+/** The preset's style text, for a draft without a `styleChoice`. */
 export const presetStyleText = (draft: PromptSettings, kind: AssetKind): string => styleText(olderPreset(draft)[2], kind);
 
 /** Whether the prompt is still one that the program wrote from the asset's facts. */

@@ -1,4 +1,4 @@
-// Numbered lists, time ranges and headings may be about anything. They count as shots only if every entry mentions the camera.
+// Numbered lists, time ranges and headings may be about anything. They count as shots if every entry mentions the camera.
 // Numbered lists and time ranges also count if there is a storyboard title above them.
 import type { ManualLine, ManualRow } from './lines.ts';
 

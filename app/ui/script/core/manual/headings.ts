@@ -71,7 +71,7 @@ const AFTER_HEADING = /^(?:$|[\t \u3000：:；;、.．—–|｜（(-]|\*\*|__)/
 /** Words that begin with 集 or 幕 and never contain a title. 第3集团军 is an army, but 第3集团圆 is episode 3, titled 团圆. */
 const ORDINARY_WORD = /^(?:集(?:团军|合点|中营|装箱|成电路|训[队营]|散地|结[地点])|幕僚)/;
 
-/** More such words, but some titles begin in the same way. They show ordinary text only if the line ends with a full stop. */
+/** More such words, but some titles begin in the same way. The line is ordinary text only if it ends with a full stop. */
 const AMBIGUOUS_WORD = /^(?:集(?:团|合|体|市|中|装箱|成电路|训[队营]|散[地中]|结[地点号])|章(?:程|节)|幕(?:后|僚|布|墙|宾))/;
 
 export const isOfType = (row: { type?: HeadingType }, types: readonly HeadingType[]): boolean =>

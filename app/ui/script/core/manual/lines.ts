@@ -2,7 +2,7 @@
 import { cut, lines } from '../../../../rules/text.ts';
 
 export interface ManualLine {
-  /** Its place among the lines of the text. */
+  /** Its place in the list that `linesOf` returns. */
   index: number;
   /** The offset of its first character, indentation included. */
   start: number;

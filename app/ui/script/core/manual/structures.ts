@@ -15,7 +15,7 @@ const TIME = `(?:(?:${DIGIT}{1,2}[:：]){1,2}${DIGIT}{2}|${DIGIT}+)(?:[.．]${DI
 const UNIT = '(?:[ \\t]*(秒|seconds?|sec|s))?';
 const TIME_RANGE = new RegExp(`^(${TIME})${UNIT}[ \\t]*[-–—~～至][ \\t]*(${TIME})${UNIT}(?=$|[\\t ：:、.．—–-]|\\*\\*|__)`, 'i');
 
-/** Rows of one Markdown depth and one indentation, in the order in which each level first appears. */
+/** Groups the rows that have the same Markdown depth and indentation. */
 function byLevel(rows: readonly ManualRow[]): Rows[] {
   const levels = new Map<string, Rows>();
   for (const row of rows) {

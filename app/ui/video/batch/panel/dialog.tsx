@@ -31,7 +31,7 @@ export class BatchDialog {
   private readonly source: BatchSource;
   private readonly review: ShotReview;
   private panel: BatchFloatingPanel | undefined;
-  /** Calls that come while the same batch is still being read wait for that reading. */
+  /** If `open` is called again while the same batch is still being read, that call waits for the first. */
   private readonly reading = shared<void>();
   private signature = '';
 

@@ -1,5 +1,5 @@
 // Decides which queued batch tasks may be sent. Its permissions are kept only in this page's memory: after a reload, and in a
-// second video page over the same records, nothing is sent until the user resumes the batch there.
+// second open video page, nothing is sent until the user resumes the batch there.
 import { own } from '../../../../rules/records.ts';
 import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
 import { signedInName } from '../../account/state.ts';

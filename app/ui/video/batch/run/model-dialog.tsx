@@ -21,7 +21,7 @@ interface ModelQuestion {
   unlimited?: boolean;
   /** Numbers of the shots whose prompts rely on an asset that isn't sent with them. `look` shows the user the first of them. */
   unbound?: { numbers: readonly number[]; look(): void };
-  /** Numbers of the shots that have a video in the project, finished or under way. `leaveOut` takes them out of the run. */
+  /** Numbers of the shots whose video an earlier batch has made or is making. `leaveOut` takes these shots out of the run. */
   earlier?: { numbers: readonly number[]; leaveOut(): void };
   /** Numbers of the storyboard's shots without a picture, because no assets were extracted for their episode. */
   bare?: readonly number[];

@@ -170,7 +170,7 @@ function reportRunEnd(run: BatchRun, batch: BatchRecord): void {
   const attempts = run.session.attempts(batch);
   const isOpen = attempts.tasks.some(({ status }) => status === 'queued' || status === 'submitting');
   if (isOpen || attempts.dueForFallback().length) return;
-  // A shot whose card was deleted counts as submitted until it is freed. The next pass then reports it.
+  // `free` marks shots whose tasks were deleted as not submitted. The next call then reports them.
   if (attempts.free(batch.shots)) return void run.session.saveQuietly();
   const { items, errors } = run.underWay;
   run.underWay = undefined;

@@ -210,7 +210,7 @@ export class BatchRun {
     this.redraw();
   }
 
-  /** Switches the run off and never throws: the callers have their own reason to tell the user. */
+  /** Switches the run off and never throws, because the callers show the user a message of their own. */
   abandon(batch: BatchRecord): void {
     try {
       this.setRunning(batch, false);
@@ -296,8 +296,8 @@ export class BatchRun {
   }
 
   /**
-   * Called when the user has made a card again. The new task is sent whether its batch runs or not. If its shot has no video, it
-   * becomes the shot's task, so that no page makes another one.
+   * Called when the user has regenerated a task on its card. The new task is sent whether its batch runs or not. If the shot has
+   * no video, the new task becomes the shot's task, so that no page makes another one.
    */
   async takeRegenerated(task: VideoTaskRecord, isEdited = false): Promise<void> {
     this.gate.authoriseRetry(task);
