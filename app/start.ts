@@ -1,6 +1,6 @@
 /**
- * Starts the services, from the session to the first page. Read `start` at the end of the file first. Each step uses the results of
- * the steps above it. Where it needs something from a later step, it gets a function, which is called only after the start.
+ * Starts the services, from the session to the first page. Read `start` at the end of the file first. Each step uses the results
+ * of the steps above it. Where it needs something from a later step, it gets a function, which is called only after the start.
  */
 import { join } from 'node:path';
 import {
@@ -195,7 +195,10 @@ async function openUpdates({ origin, network, networkFetch }: Session, { library
   return { pageUpdates, appUpdates };
 }
 
-/** Answers the requests of the pages from the page files, the disk or the cloud. `servePages` chooses the folder of the page files. */
+/**
+ * Answers the requests of the pages from the page files, the disk or the cloud. `servePages` chooses the folder of the page
+ * files.
+ */
 function answerRequests(session: Session, { library, interim }: Files, { pageUpdates, appUpdates }: Updates) {
   const { origin, accountOwner, diagnostics, networkFetch } = session;
   const eyeMaskPreferences = createEyeMaskPreferences({
@@ -234,7 +237,7 @@ function answerRequests(session: Session, { library, interim }: Files, { pageUpd
   return { dispatchRequest, servePages };
 }
 
-/** Opens the bridges: what pages may ask of the desktop. */
+/** Opens the bridges: what pages may ask of the desktop program. */
 async function openDesktop({ session, window }: Shell, { origin, accountOwner }: Session, { localFiles }: Files) {
   const channels = createChannels(getWindow, session);
   channels.attach(window);
@@ -353,7 +356,10 @@ function equipWindow({ session: windowSession, window }: Shell, session: Session
   });
 }
 
-/** Starts the services in order while the browser opens its window. `libraryRoot` is the library's folder, empty without a library. */
+/**
+ * Starts the services in order while the browser opens its window. `libraryRoot` is the library's folder, empty without a
+ * library.
+ */
 export async function start(launch: Launch, libraryRoot: string, keyStore: Promise<ProtectedTexts>): Promise<void> {
   const { origin } = launch;
   const shell = await openShell(launch, {

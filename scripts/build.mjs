@@ -1,4 +1,4 @@
-// Builds the program into build/: main.cjs with its configuration, the scripts that the shell puts into every page, and
+// Builds the program into build/: main.cjs with its configuration, the scripts that the program puts into every page, and
 // the page root build/ui.
 //
 // Pages are found by the names of their files below app/ui:
@@ -103,7 +103,7 @@ async function buildMain() {
   await writeFile(join(out, 'icon.png'), icon);
 }
 
-/** The shell reads these scripts at its start and gives them to the browser, which runs them before any page script. */
+/** The program reads these scripts at its start and gives them to the browser, which runs them before any page script. */
 async function buildStartScripts() {
   await build({
     ...common,

@@ -1,4 +1,4 @@
-// Checks who imports whom: all code may use rules; a page may use the kit, but no other page; only the shell drives the browser.
+// Checks who imports whom: all code may use rules; a page may use the kit, but no other page; only app/shell controls the browser.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join, posix } from 'node:path';
 
@@ -7,7 +7,7 @@ const BROWSER_DRIVERS = /^(devtools-protocol|puppeteer-core)(\/|$)/;
 /** Tests, and what only tests use, may import everything. */
 const TEST_CODE = /\.test\.tsx?$|\/test-[^/]*$/;
 
-/** Where a file runs: "rules", "kit", "page:NAME", "in-page" (put into pages by the shell), "main" or "cloud". */
+/** Where a file runs: "rules", "kit", "page:NAME", "in-page" (put into pages by app/shell), "main" or "cloud". */
 function placeOf(file) {
   if (file.startsWith('app/rules/')) return 'rules';
   if (/^app\/ui\/(kit|static)\//.test(file)) return 'kit';
@@ -21,7 +21,7 @@ export function importFault(file, address) {
   if (TEST_CODE.test(file)) return '';
   const from = placeOf(file);
   if (!address.startsWith('.')) {
-    if (BROWSER_DRIVERS.test(address) && !file.startsWith('app/shell/')) return 'only the shell drives the browser';
+    if (BROWSER_DRIVERS.test(address) && !file.startsWith('app/shell/')) return 'only app/shell controls the browser';
     return from === 'rules' ? 'rules use no package and no platform' : '';
   }
   const target = posix.join(posix.dirname(file), address);

@@ -1,4 +1,4 @@
-// Runs journeys (tests of the real program): `NAME …` some, `--all` all, `--times N` repeatedly. Without arguments, lists them.
+// Runs journeys (tests of the real program): the named ones, or `--all`. `--times N` repeats them. Without arguments, lists them.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildIfChanged } from './built.mjs';

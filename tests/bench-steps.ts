@@ -39,7 +39,7 @@ export async function typeInFrame(address: string, selector: string, count: numb
     await new Promise(done => frame.requestAnimationFrame(done));
     const start = performance.now();
     frame.document.execCommand('insertText', false, '雨');
-    // A message posted within a frame arrives when that frame has been laid out and painted.
+    // This code runs in an animation callback, so the message arrives only after the browser has painted.
     const { port1, port2 } = new MessageChannel();
     await new Promise(done => {
       port1.onmessage = done;

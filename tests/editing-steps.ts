@@ -1,4 +1,4 @@
-// What a user does on the page of automatic editing, for its journeys.
+// Steps of a user on the page of automatic editing, shared by several journeys.
 import type { ElementHandle, Frame } from 'puppeteer-core';
 import { enterAndLeave } from './fields.ts';
 

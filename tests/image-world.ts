@@ -1,4 +1,4 @@
-// The image page without its document, against the simulated cloud, on a clock that the test moves.
+// Runs the image page without its HTML, against the simulated cloud, on a clock that the test moves.
 import { IDBFactory } from 'fake-indexeddb';
 import { onTestFinished, vi } from 'vitest';
 import { createCloud } from '../cloud/index.ts';
@@ -40,7 +40,7 @@ export async function startWorld(account = 'demo') {
   });
   const place = { projectId: 'inn' };
 
-  /** Opens another page that uses the same storage. */
+  /** Opens an image page. All pages of a test use the same storage. */
   async function open({ embedded = false } = {}) {
     const projects = {
       enabled: true as const,

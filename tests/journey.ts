@@ -21,7 +21,7 @@ export interface Journey {
   rounds?: number;
   /** What the journey needs and this machine lacks. The journey then counts as skipped. */
   lacks?: string;
-  /** Runs after all others, with the machine to itself, because it checks what is recorded in real time. */
+  /** Runs after all others, with the machine to itself, because it checks a video that the program records in real time. */
   alone?: true;
   run(tools: JourneyTools): Promise<void>;
 }

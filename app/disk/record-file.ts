@@ -89,7 +89,7 @@ export function recordCache<T>(): RecordCache<T> {
     // Take the stamp before reading. The content may then be newer than its stamp, but never older.
     const { stamp, age } = await stampOf(file);
     if (!stamp) {
-      // The disk was disconnected while the program runs. A new record here would hide that, even after a restart.
+      // Fail if the library's disk isn't connected. Otherwise the program would begin a new, empty library in its place.
       const account = dirname(file);
       if (!(await stampOf(account)).stamp && (seen.has(file) || !(await stampOf(dirname(account))).stamp))
         throw new Failure('找不到素材库，请确认它所在的磁盘已连接后重试', { status: 503 });

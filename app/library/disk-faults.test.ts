@@ -1,5 +1,5 @@
 /**
- * Runs each kind of work again and again, and each time stops the program or fills the disk at the next of its disk changes.
+ * Repeats each kind of work, and each time lets a later disk change fail: the program stops there, or the disk is full.
  * After every fault a new start must find readable records, all finished files and the user's own files, and the work must then
  * succeed.
  */

@@ -48,8 +48,8 @@ async function foldersIn(parent: string): Promise<Marked[]> {
  * before), then at all folders beside the recorded one. If none of these has the marker, or several copies have it, the recorded
  * folder is used.
  *
- * If that folder has another project's marker by now, this fails with ENOENT. Otherwise, deleting a video could delete the other
- * project's video of the same number.
+ * If that folder has another project's marker by now, this fails with ENOENT. Without this check, deleting a video could delete
+ * the other project's video of the same number.
  */
 export async function findProjectFolder(
   owner: string,

@@ -210,8 +210,8 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
 
   /**
    * Returns the project's folder according to the records. If the library was copied from another computer, the records name
-   * folders of that computer, so the folder with the same name in this library is returned. If the program itself has moved the
-   * library, the recorded folder stays right: the projects are still on the old disk, even if that disk isn't connected now.
+   * folders of that computer, so the folder with the same name in this library is returned. If this program moved the library,
+   * older projects keep their old folders, so the recorded one is returned even if its disk isn't connected.
    */
   async recordedFolder(owner: string, { root, folder }: CatalogProject, seen?: SeenFolders): Promise<string> {
     if (!root) return this.resolve(owner, folder, seen);

@@ -109,8 +109,8 @@ export class AssetThumbnails {
       const { isProgressive, format, width, height } = await small.metadata();
       const isAvif = format === 'heif';
       if (!isProgressive && !isAvif && format !== 'gif') return encoded.toBuffer();
-      // Other pictures are reduced row by row. These formats need the whole picture in memory, so their size is limited and only
-      // one of them is read at a time.
+      // These formats need the whole picture in memory, so the size is limited and only one picture is read at a time. Others are
+      // reduced row by row.
       if (width * height > (isAvif ? LIMITS.avifPixels : LIMITS.wholePixels)) throw new Error('Too many pixels');
       return this.inTurn(() => encoded.toBuffer());
     };

@@ -54,7 +54,7 @@ export function createCloudNetworkFetch(options: LaneOptions): Fetch {
   };
 }
 
-/** The limit for a `referenceProbe`. The page repeats such a read after 20 s, and the repeat mustn't wait for a stuck one. */
+/** The limit for checking an uploaded reference. The page checks again after 20 s, and by then the first check must be over. */
 const PROBE_MS = 15_000;
 
 export function createBackgroundReads({ origin, fetch, limit, transferOptions }: LaneOptions & { limit?: number }): Fetch {

@@ -99,7 +99,7 @@ function unreachable(error: unknown): Response {
 function asData(reply: Response): Response {
   const asks = /no-store|no-cache/i.test(reply.headers.get('cache-control') ?? '');
   return withHeaders(reply, {
-    // `allow-modals` permits the question before the window closes.
+    // Without `allow-modals`, the window would close without asking the user.
     'Content-Security-Policy': 'sandbox allow-modals',
     'X-Content-Type-Options': 'nosniff',
     ...(!asks && { 'Cache-Control': 'no-cache' }),

@@ -54,7 +54,7 @@ export function createSessionNetworkFetch(session: NetworkSession, exchange: Fet
 
   return async request => {
     let current = request;
-    // No cookies once another host has redirected the request: that host must not act in the user's name.
+    // No cookies after a redirect to another host: that host could redirect again, and so act in the user's name.
     let anonymous = request.credentials === 'omit' || hasOwnKey(request);
     for (let followed = 0; ; followed++) {
       const url = new URL(current.url);

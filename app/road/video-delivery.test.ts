@@ -104,7 +104,7 @@ describe('video delivery', () => {
 
   it.each([
     ['an unknown host', () => source({ url: 'https://elsewhere.test/1.mp4' })],
-    ['a second member', () => source({ url: relay, more: 1 })],
+    ['an unexpected second field', () => source({ url: relay, more: 1 })],
     ['too many bytes', () => source({ url: relay + ' '.repeat(9000) })],
     ['an error page in place of a video', () => Response.json({ ok: true })],
     ['a silent cloud', () => new Promise<Response>(() => {})],

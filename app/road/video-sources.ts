@@ -1,6 +1,7 @@
 /**
  * Addresses from which a finished video may be read directly. The cloud names them, but it could be wrong or deceived. So an
- * address is used only if it has exactly the form that its provider signs. The hosts are settings of the deployment.
+ * address is used only if its host is listed here and the rest has the form that this provider uses. Another cloud may need
+ * other hosts.
  */
 export const SOURCE_HOSTS = {
   vendorStore: ['vendor-store.davedu.example'],

@@ -1,6 +1,6 @@
 /**
- * The desktop functions that pages can use: frozen objects in the main frame, which other frames reach through the top window.
- * Each call goes to the main process on a channel.
+ * The functions of the desktop program that pages can use: frozen objects in the main frame, which other frames reach through the
+ * top window. Each call goes to the main process on a channel.
  */
 const BRIDGES = {
   RozudovuLocalFiles: {
@@ -39,7 +39,7 @@ const BRIDGES = {
   DaveduReferenceProcessing: { members: ['nativePolicy'], channels: [], values: { nativePolicy: true } },
 } as const;
 
-/** Channels without a bridge: only the desktop's own scripts in the page use them. */
+/** Channels without a bridge: only the desktop program's own scripts in the page use them. */
 const OWN_CHANNELS = {
   sent: ['desktop:caption-theme', 'desktop:menu', 'desktop:exit-response', 'desktop:refresh-preview', 'desktop:demo'],
   pushed: ['desktop:exit-request', 'desktop:preview-updated'],

@@ -43,7 +43,7 @@ export interface CreativeResult {
   effects?: { name: string; description: string; evidence: string }[];
 }
 
-/** Where a project's creative records are stored. */
+/** The keys under which a project's creative records and assets are stored. */
 export const studioKey = storedKeys.workflowCreative;
 export const sharedKey = storedKeys.workflowCreativeAssets;
 

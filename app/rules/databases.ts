@@ -57,7 +57,7 @@ export const recordKeys = {
   downloadHandle: 'downloadDir',
   libraryPending: (owner: string, asset: string) => `${owner}:${asset}`,
   projectEditor: (owner: string, project: string) => list(owner, project),
-  /** Holds a newer copy of the draft, without its files. */
+  /** Holds the draft without its files. If this record exists, it is newer than the one at `projectEditor`. */
   projectEditorWords: (owner: string, project: string) => list(owner, project, 'words'),
   scriptDraft: (owner: string, project: string, scope: string) => list(owner, project, scope),
   projectPackage: (owner: string, project: string) => list(owner, project),

@@ -5,7 +5,7 @@ export const MAX_EMPLOYEE_BATCH = 50;
 
 const LONGEST = 64;
 
-/** Returns the login names of a series, whose last number counts up. The page's preview and the cloud both use this rule. */
+/** Returns a series of login names, such as "amy01" and "amy02". The page's preview and the cloud both use this rule. */
 export function employeeLoginNames(value: unknown, count = 1): string[] {
   const start = String(value ?? '')
     .trim()

@@ -14,7 +14,7 @@ export const pageFiles = {
     'mobile-admin.html',
   ],
   everyPage: ['workspace-runtime.js'],
-  /** Added to the host page by the desktop's start-up script. */
+  /** Added to the host page by the desktop program's start-up script. */
   hostAdditions: [
     { file: 'desktop-chrome.css', kind: 'style' },
     { file: 'download-settings.css', kind: 'style' },

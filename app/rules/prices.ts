@@ -1,4 +1,4 @@
-/** Amounts of credits, with at most six decimals. */
+/** Amounts of credits, and the prices of video models. All have at most six decimals. */
 
 /** Rounded to six decimals. */
 export const money = (value: number): number => Math.round(value * 1_000_000) / 1_000_000 || 0;

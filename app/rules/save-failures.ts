@@ -66,7 +66,7 @@ export interface SaveErrorFields {
   saveReason?: SaveReason;
   /** The local file could not be written, whatever network code the error has. */
   localWrite?: boolean;
-  /** The task can never be saved again. */
+  /** The task's video can never be saved: the cloud no longer has it. */
   unavailable?: boolean;
   unavailableReason?: 'deleted' | 'expired' | 'unavailable' | '';
   /** Seconds until the next try; 0 if the cloud gave no time. */

@@ -40,8 +40,6 @@ export const storedKeys = {
   publishedPrompts: 'davedu-published-prompts-v1',
   rewardDevice: 'davedu_reward_device_v1',
   adminDiagnostics: 'admin-session-diagnostics',
-  /** Only with a simulated cloud: set when the account has got its sample records, so that deleted ones don't come back. */
-  sampleRecords: (owner: string) => `davedu-sample-records:${encoded(owner)}`,
   /** Left by older versions; removed at start. */
   oldStudioBackground: 'rozudovu-studio-background-v1',
 
@@ -58,6 +56,8 @@ export const storedKeys = {
   localTaskRecords: (owner: string) => ofUser('rozudovu_local_task_records_v1', owner),
 
   // Encoded
+  /** Only with a simulated cloud: set when the account has got its sample records, so that deleted ones don't come back. */
+  sampleRecords: (owner: string) => `davedu-sample-records:${encoded(owner)}`,
   projectExtract: (owner: string, project: string, id: string) => `davedu-project-extract:${encoded(owner)}:${project}:${id}`,
   legacyImport: (owner: string) => `davedu-legacy-import-v1:${encoded(owner)}`,
   restoreJournal: (owner: string, project: string) => `workflow-restore-journal:${encoded(owner)}:${project}`,

@@ -11,7 +11,7 @@ export interface Presentation {
   hint: string;
 }
 
-/** The record of the file that the desktop saved for a task. */
+/** The record of the file that the desktop program saved for a task. */
 interface SavedResult {
   state?: unknown;
   taskId?: unknown;
@@ -61,7 +61,7 @@ export interface TaskServices {
   batches?: { waitingStatus?(task: TaskLike): Presentation | null };
   /** True if the project context is loaded. */
   projects?: { enabled?: unknown };
-  /** True if the desktop's media library is running. */
+  /** True if the desktop program's media library is running. */
   localFiles?: { runtimeReady?: unknown };
 }
 

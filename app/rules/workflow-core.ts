@@ -3,7 +3,7 @@ import { isObject, type JsonObject } from './records.ts';
 
 /** A project's prompt configuration: its art style, extra requirements for every prompt, and one template for each purpose. */
 
-/** The last preset is for the user's own text. A release can publish new texts for the others. */
+/** The last preset is for the user's own text. A prompt update can bring new texts for the others. */
 export const STYLE_PRESETS: readonly (readonly [id: string, label: string, prompt: string])[] = [
   ['film', '写实电影', '写实电影，真实材质，自然光影，克制的电影色彩'],
   ['anime', '二次元', '二次元动画，干净线稿，赛璐璐上色'],

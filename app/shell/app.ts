@@ -58,7 +58,7 @@ export function createApp({ name, version, packaged, resources, userData }: AppO
     folder: key => folders[key],
     quit() {
       quitting ??= Promise.allSettled(holds.splice(0).map(hold => hold())).then(() => {
-        // Don't wait for `end`: it ends this process.
+        // Don't wait for `end`: it never returns.
         end();
       });
       return quitting;

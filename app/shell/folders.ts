@@ -62,7 +62,7 @@ function userFolders(home: string): UserFolders {
   return usual;
 }
 
-/** These folders are often links, for example to a larger disk, but the media library refuses paths that contain a link. */
+/** A user's folders are often links, for example to a larger disk, but the media library refuses paths that contain a link. */
 export function withoutLinks(folder: string): string {
   try {
     return realpathSync(folder);

@@ -17,7 +17,7 @@ export function watchMinimised({ protocol, ended }: Browser, page: Page, tell: (
   let isMinimised = false;
   let asking: ReturnType<typeof setInterval> | undefined;
 
-  // Don't wait for an answer: a page that hangs gives none, and its window must still be minimised.
+  // Don't wait for an answer: a page that hangs gives none, and the change must be reported anyway.
   const set = (value: boolean) => {
     if (value === isMinimised) return;
     isMinimised = value;

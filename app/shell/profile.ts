@@ -61,7 +61,7 @@ export function openProfile(
   writePreferences(options.profile, origin);
   const state: ProfileState = { userAgent: '', installed: '', failures: 0, ...readProfileFile(file) };
   const save = () => writeFile(file, JSON.stringify(state));
-  // Only a new profile needs a size: later the browser remembers where the window was and how large.
+  // A headless browser gets a size at every start. A visible one gets it only after `setUp`: later it remembers its own size.
   let size: string[] = options.headless ? [FIRST_SIZE] : [];
 
   async function setUp(loopback: LoopbackProxy, title: string): Promise<void> {

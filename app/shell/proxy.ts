@@ -28,7 +28,7 @@ export interface LoopbackProxy {
 
 interface ProxyOptions {
   answer: Fetch;
-  /** The window connects without the credential that it had before: the browser has restarted its network process. */
+  /** Called when a connection comes without the credential: the browser may have restarted its network process and lost it. */
   onForgotten(): void;
 }
 
@@ -140,7 +140,7 @@ export function openProxy(listener: ProxyListener, { answer, onForgotten }: Prox
     release(entered) {
       onEntry = entered;
       refusing = false;
-      // Answer the waiting connections. If they were closed, the request whose login prompt the program answers could fail.
+      // Don't close these connections without an answer. The window's first document may need one of them and could fail to load.
       for (const socket of waiting ?? []) socket.end(CHALLENGE);
       waiting = null;
     },

@@ -258,7 +258,7 @@ export class MainWindow implements DesktopWindow {
     page.on('Runtime.executionContextDestroyed', ({ executionContextId }) => worlds.delete(executionContextId));
     page.on('Runtime.executionContextsCleared', () => worlds.clear());
     page.on('Runtime.exceptionThrown', ({ exceptionDetails: { executionContextId = 0 } }) => {
-      // Our own script in the page's isolated world is no script of the page.
+      // Ignore errors of our own script in the isolated world. Only errors of the page's scripts count.
       if (!worlds.has(executionContextId)) this.#signals.emit('script-error');
     });
     page.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {

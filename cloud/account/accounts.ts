@@ -298,7 +298,7 @@ function samePassword(stored: string, password: string): boolean {
   return known.length === entered.length && timingSafeEqual(known, entered);
 }
 
-/** The account as it appears in every reply. */
+/** The account as the cloud describes it to the user who is signed in. */
 export function userOf(service: Accounts, account: Account): Json {
   const credits = service.balanceOf(service.walletOf(account));
   return {

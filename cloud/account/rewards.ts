@@ -6,7 +6,7 @@ import type { Cloud } from '../index.ts';
 import { beijingDay } from '../core/operations.ts';
 import { DAY } from '../video/tasks.ts';
 
-/** What an account has collected in the two gift activities. */
+/** An account's record for the two gift activities, daily sign-in and invitations. */
 interface Rewards {
   username: string;
   /** The invitation code of its personal link. */
@@ -97,7 +97,7 @@ export const rewardRoutes = (cloud: Cloud): Route[] => {
     return { supported: true, available, ...(available ? {} : { nextAllowedAt: new Date(next).toISOString() }) };
   };
 
-  /** A cycle ends after its seven days, or as soon as more days are missed than one can make up for. */
+  /** A cycle ends after its seven days, or as soon as the user has missed more days than they can make up for. */
   const current = (own: Rewards): Rewards => {
     const today = beijingDay(clock.now());
     const past = Array.from({ length: CYCLE_DAYS }, (_, n) => addDays(own.start, n)).filter(date => date < today);

@@ -69,7 +69,7 @@ export const adminBalanceRoutes = (cloud: Cloud): Route[] => {
   }
 
   function fund(call: Call): Json {
-    // Don't compare `confirmPreviousId`: a request that is sent again with a confirmation is still the same operation.
+    // A request may be sent again with a confirmation, so `confirmPreviousId` isn't part of what `once` compares.
     const { confirmPreviousId, ...asked } = call.body;
     const work = (id: string) => {
       const studio = accountNamed(cloud, call.params.user);

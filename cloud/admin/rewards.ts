@@ -1,4 +1,4 @@
-// One account's balance by source: what can be refunded in cash, which gifts can be taken back, and what operators have changed.
+// Lists one account's orders, refunds and gifts, and carries out what operators do with the account's money.
 import { own } from '../../app/rules/records.ts';
 import { type Account, amountOf, type Entry, type Source, unitsOf } from '../account/accounts.ts';
 import { type Call, type Json, type Route, text } from '../core/http.ts';

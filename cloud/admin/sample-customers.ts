@@ -1,4 +1,4 @@
-// Customers with something for an operator to do: recharges booked by hand, gifts, a stuck task, costs.
+// Customers with something for an operator to do: a recharge booked by hand, an invitation reward, a stuck task, costs.
 import { type Account, SAMPLE_PASSWORD } from '../account/accounts.ts';
 import { ordersOf } from '../account/payments.ts';
 import { beijingDay } from '../core/operations.ts';

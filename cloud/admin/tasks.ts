@@ -109,7 +109,7 @@ function videoRoutes(cloud: Cloud): Route[] {
     return { ...listReply(cloud, call, listed), taskKindsSupported: ['video', 'canvas'] };
   }
 
-  /** The picture that was sent to the model instead of a reference, if the desktop covered the eyes in it. */
+  /** The picture that was sent to the model instead of a reference, if the desktop program covered the eyes in it. */
   function processedAddress(task: VideoTask, index: number): string | undefined {
     const reference = task.references[index];
     if (!reference || !isPicture(reference.type)) return undefined;

@@ -5,7 +5,10 @@ type Test = (method: string, url: URL) => boolean;
 const write = (method: string) => method !== 'GET' && method !== 'HEAD';
 const ofDesktop = (url: URL) => url.searchParams.get('storage') === 'local' || url.searchParams.get('thumbnail') === '1';
 
-/** Requests that the desktop answers or refuses itself. One that arrives here shows a fault in the program, so it is refused. */
+/**
+ * Requests that the desktop program answers or refuses itself. One that arrives here shows a fault in the program, so it is
+ * refused.
+ */
 const desktopRequests: [RegExp, Test][] = [
   [/^\/api\/(?:desktop-local|desktop-storage|desktop|desktop-dev)\//, () => true],
   [/^\/api\/library\/assets$/, (method, url) => ofDesktop(url) || (write(method) && url.searchParams.get('storage') !== 'cloud')],

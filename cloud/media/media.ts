@@ -134,8 +134,8 @@ export function createMedia(folder: string | undefined, small: boolean) {
 const hashOf = (value: unknown) => createHash('sha256').update(JSON.stringify(value)).digest('hex').slice(0, 32);
 
 /**
- * An MP4 box that players skip. It holds the seed. The box declares a size of at least `room` bytes, because the caller then
- * makes the file that much longer.
+ * An MP4 box that holds the seed. Players skip it. If `room` is more than the seed needs, the box declares that size, and the
+ * caller extends the file to match.
  */
 function freeBox(seed: string, room: number): Uint8Array {
   const text = Buffer.from(seed);

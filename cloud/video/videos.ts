@@ -16,7 +16,7 @@ export function ownTask(cloud: Cloud, call: Call, id: string): VideoTask {
 
 const gone = () => new Refusal(410, '任务已被删除', { code: 'task_deleted', video_submitted: false });
 
-/** What armed scenarios change in a new task before it is created. */
+/** What the active scenarios change in a new task before it is created. */
 export const scenarioChanges = ({ clock }: Cloud, call: Call, key: string): { part: Partial<NewTask>; nameless: boolean } => {
   const now = clock.now();
   const part: Partial<NewTask> = {};

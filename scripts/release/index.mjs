@@ -1,4 +1,4 @@
-// Packages the program for its users, signs it, and lays out what the cloud serves. README.md tells how to use it.
+// Packages the program for its users, signs it, and prepares the files that the cloud serves. README.md tells how to use it.
 import { runTypeScript } from '../run-typescript.mjs';
 import { prepare } from '../setup.mjs';
 

@@ -6,7 +6,7 @@ import type { InstalledPackage } from './packages.ts';
 const NOTICE = /^(licen[cs]e|copying|notice)/i;
 /** Licence names that some packages use, and the names that the standard texts have. */
 const EXACT: Record<string, string> = { GPLv3: 'GPL-3.0-only', 'LGPL-2.1': 'LGPL-2.1-only' };
-/** The full texts of these licences must be included, even if a package only names the licence. */
+/** The full texts of these licences are always added, because a package's own notice may only name the licence. */
 const COPYLEFT = /GPL/;
 
 const partsOf = (licence: string) =>

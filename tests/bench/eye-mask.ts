@@ -1,4 +1,4 @@
-// Measures how long masking a portrait of 2048 × 2048 takes, and how long the page's other requests have to wait in that time.
+// Measures masking a portrait of 2048 × 2048: its time, the delay of the page's other requests, and the memory that stays in use.
 import { readFileSync } from 'node:fs';
 import sharp from 'sharp';
 import { pause } from '../../app/rules/waits.ts';

@@ -1,4 +1,4 @@
-// The motion layer: what it plays, and that it plays nothing when the page is hidden or the system asks for reduced motion.
+// Which animations a page plays, and that it plays none while it is hidden or the system asks for reduced motion.
 import assert from 'node:assert/strict';
 import type { Page } from 'puppeteer-core';
 import type { Journey } from '../journey.ts';

@@ -30,7 +30,7 @@ async function setUp(folder: string) {
   const installed = await signPages(program, signer(privateKey, INSTALLED_AT));
   await publishPages(program, installed, webRoot);
 
-  /** Publishes the installed pages with something added to the host's script, and with `more` files. */
+  /** Publishes the installed pages with `addition` at the end of `FIRST_SCRIPT`, and with `more` files. */
   function publish(addition: string, signedAt: number, { key = privateKey, more = {} } = {}) {
     const script = `${readFileSync(join(program, 'ui', FIRST_SCRIPT), 'utf8')}\n${addition}`;
     const sha256 = hash(script);

@@ -227,7 +227,7 @@ export default {
     await steps.press(await app.frame('video'), '把小说整理成分集');
     const studio = await writeScreenplay(app, steps);
     await castCharacters(studio, steps);
-    tell('a novel became a confirmed screenplay with a drawn cast in the library');
+    tell('a novel became a confirmed screenplay, and pictures of its characters were saved in the library');
 
     const runner = await makeVideos(app, studio, steps);
     const files = await findVideos(app, runner, steps);
@@ -242,7 +242,7 @@ export default {
       .filter(({ status }) => status === 'processed');
     assert.equal(faces.length > 0, !lacksFaceData);
     tell(
-      `${files.length} shots were paid ${lacksFaceData ? '(no face network here: on a model without the mask)' : 'with covered faces'} and found in the works center`,
+      `${files.length} videos were made ${lacksFaceData ? '(no face network here: on a model without the mask)' : 'with covered faces'} and found in the works center`,
     );
 
     const { file, planned } = await cutEpisode(app, files, steps);

@@ -96,7 +96,7 @@ export default {
     await enter(host, `${CENTER} [type="search"]`, '沙海');
     await lists(host, TITLES, ['7']);
     await plays('播放视频预览');
-    tell('a search for its project found a video, which plays');
+    tell('a search for a project name found its video, which plays');
     await rename('驼铃');
     await reveal('沙海旅人');
     await askToTrash();

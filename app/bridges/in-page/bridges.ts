@@ -111,7 +111,7 @@ if (top === window) {
   });
 }
 
-// Pages can't open browser windows. The shell gets the address and decides where to show it.
+// Pages can't open browser windows. The main process gets the address and decides where to show it.
 const openFrame = window.open;
 window.open = (url, target, features) => {
   if (target && (['_self', '_top', '_parent'].includes(target) || target in window))

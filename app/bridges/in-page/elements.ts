@@ -1,4 +1,4 @@
-/** Creates an HTML element, for the few parts that the desktop adds to the host page. */
+/** Creates an HTML element, for the few parts that the desktop program adds to the host page. */
 export function element<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   attributes: Record<string, string | boolean> = {},

@@ -1,4 +1,4 @@
-// What the desktop adds to the workspace host page: title bar, menu, exit dialog, and the scripts that only a desktop has.
+// What the desktop program adds to the workspace host page: title bar, menu, exit dialog and a few scripts.
 import menuIcon from 'lucide-static/icons/menu.svg';
 import { withoutBrand } from '../../rules/brand.ts';
 import { pageFiles } from '../../rules/page-files.ts';

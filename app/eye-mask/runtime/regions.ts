@@ -61,7 +61,7 @@ function barAround(centre: Point, barWidth: number, barHeight: number, width: nu
   return x2 > x1 && y2 > y1 ? { x1, y1, x2, y2 } : undefined;
 }
 
-/** The rectangles include their last row and column. A turned or tilted face gets a higher bar: its landmarks are less exact. */
+/** The rectangles include their last row and column. A turned or tilted face gets a taller bar: its landmarks are less exact. */
 export function classicBarRegions(faces: readonly FaceRow[], width: number, height: number): MaskRectangle[] {
   return faces.filter(isValid).flatMap(row => {
     const { w, h, eyes } = faceOf(row);

@@ -1,6 +1,6 @@
 /**
- * Files that the user downloads by hand. The shell fetches them. This module finds a folder and a free name for each, follows it
- * to its end, and reports it as saved only if the file on the disk is as long as what was received.
+ * Files that the user downloads by hand. `app/shell` fetches them. This module finds a folder and a free name for each one,
+ * follows it to its end, and reports it as saved only if the file on the disk is as long as what was received.
  */
 import { rm, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';

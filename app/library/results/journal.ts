@@ -58,7 +58,7 @@ export const journalNotice = (data: TaskJournal): string =>
 
 const DAMAGE = ['local_index_all_zero', 'local_index_invalid_json', 'local_index_invalid_structure'];
 
-/** Returns how the file is damaged. Throws the error again if the file only can't be read now, or comes from a newer program. */
+/** Returns how the file is damaged. Throws other errors again: the file may be unreadable just now, or from a newer program. */
 function damageOf(error: unknown): string {
   const { code } = objectOf(error);
   if (typeof code === 'string' && DAMAGE.includes(code)) return code;

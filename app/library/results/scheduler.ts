@@ -36,7 +36,7 @@ const WORK_STATES = ['waiting', 'queued', 'error'];
 const isDue = (row: LocalResultRow, now: number): boolean =>
   row.protocol === 2 && WORK_STATES.includes(row.state) && due(row.nextAt, now);
 
-/** True for a finished video that an upscaled one may still replace or follow. */
+/** True for a finished video if an upscaled version of it may still come. */
 const needsCheck = (row: LocalResultRow, now: number): boolean =>
   row.protocol === 2 &&
   row.completed === true &&

@@ -41,7 +41,7 @@ describe('a video is complete and correct when', () => {
     ['nothing goes wrong', [serve(video)], video, ['all']],
     ['the connection breaks after half', [half, serve(video)], video, ['all', 'rest']],
     ['the connection breaks twice', [half, serve(video, { cutAt: 200_000 }), serve(video)], video, ['all', 'rest', 'rest']],
-    ['the video has changed by then', [half, serve(other, { tag: '"two"' })], other, ['all', 'rest']],
+    ['the video changes before the second request', [half, serve(other, { tag: '"two"' })], other, ['all', 'rest']],
     ['the server answers a range with the whole video', [half, serve(video, { whole: true })], video, ['all', 'rest']],
     ['another video answers the range', [half, serve(other, { tag: '"one"' }), serve(other)], other, ['all', 'rest', 'all']],
     [

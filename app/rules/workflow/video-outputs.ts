@@ -34,7 +34,7 @@ export function selectedVideoVersion(run: WorkflowVideoRun, job: WorkflowVideoJo
   return versions.find(version => version.id === id) ?? ownResult;
 }
 
-/** Returns a copy of the job with the selected video. The user's choice of a video never changes the job or its request. */
+/** Returns a copy of the job with the selected video. The job itself isn't changed. */
 export function videoOutputJob(run: WorkflowVideoRun, job: WorkflowVideoJob | null | undefined): VideoOutputJob | null {
   const version = selectedVideoVersion(run, job);
   if (!job || !version) return null;

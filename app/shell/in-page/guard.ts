@@ -75,7 +75,7 @@ const opensElsewhere = (event: MouseEvent): void => {
 // These listeners run after the page's own, so that a page can handle its links itself, even clicks with a modifier key.
 addEventListener('click', event => event.defaultPrevented || opensElsewhere(event));
 addEventListener('auxclick', event => event.button === 1 && !event.defaultPrevented && opensElsewhere(event));
-// The bridges replace the page's `window.open` by a function that sends this event.
+// The program replaces the page's `window.open` with a function that sends this event.
 addEventListener('desktop:open', event => tell({ type: 'open', url: String((event as CustomEvent).detail) }));
 
 /* ---------- Keys ---------- */

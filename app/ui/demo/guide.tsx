@@ -9,7 +9,7 @@ import { request } from '../kit/request.ts';
 import { sampleClip } from './clips.ts';
 import { readScript, shownFrame, type Tour, tours } from './tours.ts';
 
-/** `real`: the desktop writes real drafts; otherwise the export is simulated. */
+/** `real`: the desktop program writes real drafts; otherwise the export is simulated. */
 export function startGuide(real: boolean): void {
   document.documentElement.classList.add('demo-host');
   const running = new Set<string>();

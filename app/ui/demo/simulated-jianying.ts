@@ -1,4 +1,4 @@
-// Replaces the desktop's draft writer in a plain browser. It checks and counts the bytes, but keeps nothing.
+// Replaces the desktop program's draft writer in a plain browser. It checks and counts the bytes, but keeps nothing.
 import { Failure } from '../../rules/failure.ts';
 import type { RozudovuJianyingDesktop } from '../kit/contracts/bridges.ts';
 

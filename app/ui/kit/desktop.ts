@@ -1,5 +1,5 @@
-// The bridges to the desktop exist only in the top window; frames of the same origin use them there. There are none if the top
-// window can't be read because it has another origin, or if the page runs without the desktop program.
+// The bridges to the desktop program exist only in the top window; frames of the same origin use them there. There are none if
+// the top window can't be read because it has another origin, or if the page runs without the desktop program.
 import { messageOf } from '../../rules/failure.ts';
 import type { DesktopBridges } from './contracts/bridges.ts';
 

@@ -40,7 +40,7 @@ export interface RouteReading extends RoutePlace {
   /** If no route was read, both entries have the source "inherit". */
   route: CreativeRoute;
   custom: boolean;
-  /** The profile that is used: the route's primary entry if `custom`, otherwise the general settings. */
+  /** The profile that is used: the route's primary entry if `custom`, otherwise the settings of the purpose. */
   profile: ModelProfile;
 }
 
@@ -113,7 +113,7 @@ export function modelRoutes(call: RouteCall, incompleteText: string): ModelRoute
       return { ...place, general, route: { primary, backup }, custom, profile: custom ? primary : general };
     },
     async list(reading, { ownEndpoint = false } = {}) {
-      // A route with a key of its own must never be probed with the general key.
+      // Never send the key of the account's settings to a route's own service.
       if (reading.custom) return objectOf(await routeCall(reading, 'models'));
       const inherits = !ownEndpoint && reading.profile.selectionSource === 'inherit';
       const probe = { ...(inherits ? INHERIT : customEntry(reading.profile)), listModels: true };

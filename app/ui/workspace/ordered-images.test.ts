@@ -13,7 +13,7 @@ const image = (id: string, owner = 'demo') => {
 
 let asked: string[];
 
-/** For every job the cloud answers with `job`, and for every copy the library answers with the status `saving`. */
+/** The cloud answers each query of a job with `job`. The library answers each copy with the status `saving`. */
 function answer(job: object | number, saving = 200): void {
   vi.stubGlobal('fetch', async (path: string, { method, body }: RequestInit) => {
     asked.push(`${method} ${path}`);
@@ -64,7 +64,7 @@ test('an order that never arrived is queried less and less often, and given up a
   await vi.waitFor(async () => expect(await orderedImages('demo')).toEqual([]));
 });
 
-test('images of another account wait for its sign-in, and new ones are left to their page for a minute', async () => {
+test('an image waits until its account signs in, and for its first minute it is left to the page that ordered it', async () => {
   answer(MADE);
   let owner = '';
   followOrderedImages(() => owner);

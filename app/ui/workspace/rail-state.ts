@@ -74,7 +74,7 @@ export function installNavigationState(
   root.dataset.interfaceMotion = 'full';
   publish('DaveduCreativeNavigation', Object.freeze({ sync: syncNavigation }));
   new ResizeObserver(() => scheduleMarker(rail)).observe(rail);
-  // The title bar is drawn by the desktop, which may come later than this script.
+  // The desktop program adds the title bar to the page, possibly after this script has run.
   if (!document.getElementById('desktopTitlebar')) {
     const watch = new MutationObserver(() => {
       if (!document.getElementById('desktopTitlebar')) return;

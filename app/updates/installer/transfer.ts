@@ -8,7 +8,7 @@ import type { UpdateCache } from './update-cache.ts';
 import { updateError } from './update-error.ts';
 
 const BUSY_POLL_MS = 1000;
-/** The longest pause of a slowed transfer. The server could take a longer one for a broken connection. */
+/** The longest pause of a slowed transfer. After a longer one, the server might think that the connection is broken. */
 const LONGEST_REST_MS = 10_000;
 const REDIRECT_VALID_MS = 60_000;
 /** Disk space that stays free for other programs. */

@@ -38,7 +38,7 @@ interface State {
   attempt: string | null;
   /** Bundles that failed, the newest last. */
   blocked: string[];
-  /** No bundle that was signed earlier is accepted from the cloud. */
+  /** A bundle from the cloud must be signed at this time or later. */
   highestSignedAt: number;
 }
 

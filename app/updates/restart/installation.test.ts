@@ -80,7 +80,7 @@ it('installs the update that the program allowed before its end, and starts the 
 
 it.each<[string, Course['meanwhile']]>([
   ['the program ended without allowing it', undefined],
-  ['another hand-off was allowed', base => writeFile(`${base}.commit`, 'cd'.repeat(24))],
+  ['another installation was allowed', base => writeFile(`${base}.commit`, 'cd'.repeat(24))],
   ['the permission was withdrawn', async base => Promise.all([commit(base), writeFile(`${base}.cancel`, TOKEN)])],
 ])('does not install if %s', async (_what, meanwhile) => {
   expect(await install({ meanwhile })).toEqual({ code: 0, calls: [], result: null });

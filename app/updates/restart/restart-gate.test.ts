@@ -89,7 +89,7 @@ it.each<[string, string, (state: State) => void]>([
   ],
   ['the page is gone', '工作区尚未就绪，请稍后再试。', state => (state.page = () => Promise.reject(new Error('gone')))],
   [
-    'the pages have changed since',
+    'a page has changed after its first check',
     '草稿保存状态发生变化，请稍后重试。',
     state => (state.page = async step => ({ answer: step === 'prepare' })),
   ],

@@ -1,4 +1,5 @@
-// Tests the Windows version under Wine: its unit tests, its installer, and an update. `-- units` or `-- update` runs one half.
+// Tests the Windows version under Wine: installs and updates it, then runs its unit tests. `npm run windows -- update` or
+// `npm run windows -- units` does only one of the two.
 import { runTypeScript } from '../../run-typescript.mjs';
 import { prepare } from '../../setup.mjs';
 

@@ -230,7 +230,7 @@ export function createImageService(admin: AdminConsole) {
     );
   }
 
-  /** Keeps `savedConfig` for unsaved edits: with its revision, the cloud notices that another operator has saved since. */
+  /** Keeps `savedConfig` while edits are unsaved. Its revision tells the cloud whether another operator has saved since. */
   function forget(): void {
     draft.apiKey = '';
     status = null;

@@ -216,7 +216,7 @@ export class StyleLibrary {
     });
   }
 
-  /** Returns a function that imports a prompt for the style and purpose shown now. It throws if the user switches to others. */
+  /** Returns a function that imports a prompt for the style and purpose shown now. It imports nothing if either has changed. */
   aimImport(): (file: File) => Promise<void> {
     const { current, purpose } = this;
     const guard = () => {

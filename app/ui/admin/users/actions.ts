@@ -20,7 +20,7 @@ export function createAccountActions(admin: AdminConsole, tell: (message: Messag
     await data.loadData();
   }
 
-  /** Called if the cloud doesn't know the account: another operator has deleted it, or this cloud can't delete it. */
+  /** Explains a 404 reply to a deletion: another operator has deleted the account already, or this cloud can't delete it. */
   async function explainUnknown(user: UserAccount, refusal: unknown): Promise<void> {
     type Reply = { users?: UserAccount[]; capabilities?: { managedUserDeletion?: boolean } };
     const { users, capabilities } = await request<Reply>('/api/admin/users').catch(() => {

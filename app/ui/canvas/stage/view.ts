@@ -107,7 +107,7 @@ export function createView({ store, cards, onMove, onResize, onZoom, onGrid }: V
 
   function measure(): void {
     const now = viewport.getBoundingClientRect();
-    // While the library is open, the board is hidden and has no size.
+    // While the list of boards is open, the board is hidden and has no size.
     if (!now.width || (now.width === bounds.width && now.height === bounds.height)) return;
     bounds = now;
     drawGrid();

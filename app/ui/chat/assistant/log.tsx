@@ -93,7 +93,7 @@ function Ending({ assistant }: Props): VNode {
   );
 }
 
-/** Goes to the end at every drawing, and stays there while images load or the composer grows, unless the user scrolls away. */
+/** Shows the open editor of a message or, without one, the end of the log. Stays at the end until the user scrolls away. */
 function useScrollToEnd({ drawings, message }: WorkflowAssistant) {
   const log = useRef<HTMLDivElement>(null);
   const follows = useRef(true);

@@ -137,7 +137,7 @@ export class ChatFiles {
     }
   }
 
-  /** Tells the task's other conversations that the files have changed. */
+  /** Lists the files again in every open conversation that shares them. */
   changed(): void {
     window.dispatchEvent(pageEvent('chat:files-changed', { owner: this.host.owner, scope: this.scope() }));
   }

@@ -1,4 +1,4 @@
-// One analysis of the whole project, from its checks to the plan that follows it.
+// Analyses the project's clips and then builds the edit plan. Also renames characters that the analysis has found.
 import { messageOf } from '../../../rules/failure.ts';
 import { abort, isCancelled } from '../../kit/media/clips/job.ts';
 import type { Plans } from '../cutting/plans.ts';

@@ -88,7 +88,7 @@ export function createEditingPage(draw: () => void) {
 
   function render(): void {
     workflow.saveWorkflowDraft();
-    // Must come before `updateTimelinePosition`, which may paint a preview: this signature then counts as previewed.
+    // Must come before `updateTimelinePosition`, which may paint a preview. The signature records which effects were previewed.
     review.renewSignature();
     preview.updateTimelinePosition();
     draw();

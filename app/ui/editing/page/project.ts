@@ -25,7 +25,7 @@ export function createProject(state: PageState, { settings }: SettingsForm) {
   }
   const duration = () => timelineDuration(timeline());
 
-  /** Changes with the order and the lengths of the segments. It is stored with a dialogue track. */
+  /** Identifies the current timeline. Stored with a dialogue track, to notice when the timeline has changed since. */
   function timelineSignature(): string {
     const segments = activeSegments().map(segment => [segment.clipId, segment.start, segment.end, isKept(segment)]);
     return JSON.stringify([segments, settings().flash, settings().flashDuration]);

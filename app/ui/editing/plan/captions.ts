@@ -1,4 +1,4 @@
-// A clip's transcript as the captions of one segment, and captions as a subtitle file.
+// Turns a clip's transcript into the captions of one segment, and captions into a subtitle file.
 import { lineFeeds } from '../../../rules/text.ts';
 import type { Cue, PlanClip, Segment } from './types.ts';
 import { byStart, clippedTo, readInterval, readText, timedItems } from './values.ts';

@@ -1,4 +1,4 @@
-// Creates the page's players and canvases. Each is created only once, so that a redraw doesn't interrupt playing.
+// Players and canvases that a page creates once and keeps. New ones at each redraw would interrupt playing.
 
 /** Creates an element that stays hidden until there is something to show. */
 export function createElement<Tag extends 'video' | 'audio' | 'canvas'>(

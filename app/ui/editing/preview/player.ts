@@ -15,7 +15,7 @@ import { isActive, paintPreview } from '../render/paint.ts';
 import { createElement } from './elements.ts';
 import { nearestProjectTime, projectTimeOf } from './project-time.ts';
 
-/** Playback ends this many seconds early, because the next display frame would already be past the end. */
+/** Playback counts as finished this many seconds early, because the next display frame would already be past the end. */
 const VIDEO_END_MARGIN_SECONDS = 0.015;
 const FLASH_END_MARGIN_SECONDS = 0.005;
 const PROJECT_END_MARGIN_SECONDS = 0.02;

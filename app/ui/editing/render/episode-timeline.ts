@@ -10,7 +10,6 @@ import type { Introduction } from './paint.ts';
 
 const INTRODUCTION_SECONDS = 3;
 
-/** An episode without `effectsPrepared` needs only its segments. */
 export type EpisodeToRender = Partial<Omit<Episode, 'segments'>> & { segments: readonly Segment[] };
 
 export interface TimelineItem {

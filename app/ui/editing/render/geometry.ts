@@ -32,7 +32,7 @@ const even = (pixels: number) => Math.ceil((pixels - 0.00001) / 2) * 2;
 const bitrateOf = ({ bitrate, file, duration }: SourceInfo) =>
   Math.max(isPositive(bitrate) ? bitrate : 0, file && isPositive(duration) ? Math.round((file.size * 8) / duration) : 0);
 
-/** `sources` are the project's clips in the order of their first use: the first sets the ratio "source". */
+/** `sources` are the project's clips in the order of their first use. The ratio "source" means the ratio of the first clip. */
 export function renderGeometry(sources: readonly SourceInfo[], raw?: unknown): OutputGeometry {
   const { ratio, outputShortSide, outputFps } = normalizeSettings(raw);
   const [first] = sources;

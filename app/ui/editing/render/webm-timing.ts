@@ -1,5 +1,5 @@
-// Reads the time of each frame from a WebM recording without loading the frames. With these times, it corrects the times of the
-// subtitles and the delay of the sound.
+// Reads the time of each frame from a WebM recording without loading the frames. Also corrects the times of the subtitles and the
+// delay of the sound.
 import { Failure } from '../../../rules/failure.ts';
 import { check, guarded, type MediaJob } from '../../kit/media/clips/job.ts';
 import type { Cue } from '../plan/types.ts';
@@ -52,7 +52,7 @@ export interface WebmTiming {
   frames: { offset: number; time: number }[];
   frameDuration: number;
   duration: number;
-  /** The places that `compensateSoundDelay` changes. `early` are the packets that would begin before the picture. */
+  /** The places that `compensateSoundDelay` changes. `early` are the packets that would then begin before the picture. */
   sound?: { tracks: Place; track: Place; early: number[] };
 }
 

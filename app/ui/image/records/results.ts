@@ -43,7 +43,7 @@ class StoredState {
   readonly baselines = new Map<string, ImageResultRecord>();
   /** Records that were loaded from the journal. The database may lack them, even if they haven't changed since. */
   readonly onlyInJournal = new Set<string>();
-  /** While this is false, the next load reads the database again. The journal doesn't list images that are on the disk. */
+  /** While this is false, images that are on the disk may be missing from the list, so the next load reads the database again. */
   databaseRead = false;
   /** Like `baselines`, but for the journal's entries. They are separate because one of the two writes may fail alone. */
   journalBaselines = new Map<string, ImageResultRecord>();
@@ -60,7 +60,7 @@ class StoredState {
 export class ImageResults {
   /** The account whose stored records are loaded. */
   resultsOwner = '';
-  /** True while a job's answer is only in memory, because it couldn't be stored. */
+  /** True while changes are only in memory, because they couldn't be stored. */
   resultPersistencePending = false;
   /** Oldest first. */
   private records = new Map<string, ImageResultRecord>();
@@ -225,7 +225,7 @@ export class ImageResults {
     if (this.session.owner && !this.state.databaseRead) await this.readStored(ahead);
   }
 
-  /** Adds records that other pages have stored. Returns false if the database, the only complete list, can't be read. */
+  /** Adds the stored records that aren't listed yet. Returns false if the database, the only complete list, can't be read. */
   async readStored(rows = readRows()): Promise<boolean> {
     const { state } = this;
     const { owner } = this.session;

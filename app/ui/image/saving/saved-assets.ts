@@ -1,4 +1,4 @@
-// Compares the records with the library, because other pages and the user's file manager change files and assets too.
+// Compares the image records with the library, because other pages and the user's file manager change files and assets too.
 import { resourcePath } from '../../../rules/cloud-paths.ts';
 import { isSuccess, probeFile } from '../../kit/image-copy.ts';
 import { type ImageResultRecord, isMissing } from '../records/record.ts';

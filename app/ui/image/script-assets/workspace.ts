@@ -30,7 +30,7 @@ export class Workspace {
   conflict = false;
   /** True while a file is being read, or the user is asked whether to clear the draft. */
   editingBlocked = false;
-  /** True while a run is under way. */
+  /** True while assets are being extracted from the script. */
   busy = false;
   stopAsked = false;
   filter: AssetKind | 'all' = 'all';

@@ -13,7 +13,7 @@ export const rewardDevice = Object.freeze({
     localStorage.setItem(storedKeys.rewardDevice, made);
     return made;
   },
-  /** The invitation code of a whole link or of the bare code; empty for an empty text. */
+  /** Accepts a whole invitation link or only its code. Returns the code, or an empty text for an empty text. */
   referral(value: string): string {
     const text = value.trim();
     if (!text) return '';

@@ -69,7 +69,7 @@ export class LibrarySession {
     if (document.activeElement === document.body) giveFocusBack(focused);
   }
 
-  /** Returns true if the desktop still keeps the files of this session's account. */
+  /** Returns true if the desktop program still keeps the files of this session's account. */
   async isSameAccount(): Promise<boolean> {
     const info = await desktop.files()?.info();
     this.guard();

@@ -34,7 +34,7 @@ export interface DaveduBatchRunner {
   canSubmit(task: object): boolean;
   /**
    * Allows one regenerated batch task to be sent, even while its batch is paused. If its shot has no video yet, the shot now
-   * belongs to this task, and with `isEdited` the shot takes over what the user has edited on the card.
+   * belongs to this task. If `isEdited` is true, the shot also gets the task's prompt and references.
    */
   authoriseRetry(task: object, isEdited?: boolean): void;
   waitingStatus(task: object): TaskPresentation;

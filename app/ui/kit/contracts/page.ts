@@ -35,7 +35,7 @@ export type RestartCheck = (options: RestartOptions) => Promise<boolean> | boole
 export interface UpdateRestartGate {
   /** Blocks the workspace and lets every page save its work. Rejects with what the user must finish first. */
   prepare(options?: Partial<RestartOptions>): Promise<boolean>;
-  /** Whether nothing has changed since `prepare`. */
+  /** Asks every page again. Rejects if a page has changed since `prepare`. */
   verify(): Promise<boolean>;
   release(): void;
   /** True if the restart discards unsaved work: pages that are closing then neither save nor ask. */

@@ -110,7 +110,7 @@ function holdFocus(element: HTMLElement): MutationObserver {
   return watch;
 }
 
-/** The element that gets the focus back when a dialog closes, by dialog. */
+/** For each dialog, the element that gets the focus back when the dialog closes. */
 const origins = new WeakMap<Element, Element | null>();
 
 export function openDialog(options: DialogOptions): OpenDialog {

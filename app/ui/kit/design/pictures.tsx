@@ -13,7 +13,7 @@ export function Viewfinder({ ratio = '16:9', children }: { ratio?: string; child
 
 const BOOK_COLOURS = 6;
 
-/** The colour of a project's book. It comes from the project's id, so it is the same in every list and after every start. */
+/** Projects are drawn as books. The colour comes from the project's id, so it is the same in every list and after every start. */
 export function bookColour(id: string): number {
   let sum = 0;
   for (const character of id) sum = (sum * 31 + (character.codePointAt(0) ?? 0)) >>> 0;
@@ -36,7 +36,7 @@ export function Book({ id, name, canvas = false }: { id: string; name: string; c
   );
 }
 
-/** The empty book that a new project begins with. */
+/** The picture on the button that creates a project. */
 export function NewBook(): VNode {
   return (
     <span class="book cloth-new" aria-hidden="true">

@@ -58,7 +58,7 @@ export function Tabs<Value extends string>({ label, value, choices, onChange }: 
   );
 }
 
-/** Limits a list to some of its items. With six choices or more, use a select instead. */
+/** Filters a list or sets an option. Unlike in `Tabs`, the Tab key reaches every button. */
 export function Filter<Value extends string>({ label, value, choices, onChange }: ChoicesProps<Value>): VNode {
   return (
     <div class="filter" role="group" aria-label={label}>

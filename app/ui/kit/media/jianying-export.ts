@@ -59,7 +59,7 @@ export async function exportJianying<Item>({
     check();
   };
 
-  // Sizes and lengths must be known before the desktop asks for a folder.
+  // Sizes and lengths must be known before the desktop program asks for a folder.
   const videos: JianyingVideo[] = [];
   for (const [index, item] of items.entries()) {
     check();

@@ -7,7 +7,7 @@ import { contentRange } from '../../../rules/http-range.ts';
 import { retryAfterMs } from '../../../rules/waits.ts';
 
 const MIB = 1024 * 1024;
-/** Larger videos are left to the download manager. */
+/** Larger videos aren't read into memory. The user can download them instead. */
 export const MAX_SOURCE = 128 * MIB;
 const TOTAL_MS = 180_000;
 const IDLE_MS = 15_000;

@@ -1,5 +1,5 @@
-// For desktop programs without `nativePolicy`, which take the eye-mask mode from their own record instead of from the cloud. The
-// model's mode is copied into that record right before a request with pictures is sent.
+// Desktop programs without `nativePolicy` take the eye-mask mode from their own record. Right before a request with pictures is
+// sent, this module copies the model's mode from the cloud into that record.
 import { inClass } from '../../../rules/cloud-paths.ts';
 import { onPageEvent } from '../../../rules/events.ts';
 import { imageAddresses, INVALID_POLICY_MODE, isMaskMode, isRetryableStatus, requestedModel } from '../../../rules/eye-mask.ts';

@@ -74,7 +74,7 @@ const SLOTS = [
 
 function place(control: HTMLElement): boolean {
   const titlebar = document.getElementById('desktopTitlebar');
-  // In the host the home bar is hidden, and the title bar may be added a moment later.
+  // Without a visible bar, the switch floats over the page until one is added.
   const slot = titlebar ?? [...document.querySelectorAll(SLOTS)].find(area => !area.closest('[hidden]'));
   control.classList.toggle('theme-switch-floating', !slot);
   if (!slot) {

@@ -80,7 +80,7 @@ test.each<[string, () => File | Promise<File>, string[]]>([
 });
 
 test.each<[string, () => File | Promise<File>, string]>([
-  ['four levels', () => nested(4), '压缩包嵌套过深'],
+  ['four nested ZIP files', () => nested(4), '压缩包嵌套过深'],
   ['an encrypted RAR', () => sample('locked.rar'), 'RAR 已加密'],
   ['a RAR that breaks off', () => sample('prompts.rar', 78), 'RAR 读取失败'],
   ['a RAR with a link', rarWithLink, 'RAR 读取失败，文件可能损坏或压缩方式不兼容'],

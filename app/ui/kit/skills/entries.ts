@@ -1,4 +1,4 @@
-// The entries of an account's Skill library, and the page around the library.
+// The entries of an account's Skill library, and what the library needs from the page that shows it.
 import { promptRows } from '../../../rules/library-items.ts';
 import { encodeBytes, type PackageFile, type SkillPackage } from '../../../rules/skill-package.ts';
 import type { PersonalSkillRecord } from '../../../rules/skill-record.ts';

@@ -1,4 +1,4 @@
-// What the user adds to a character (gender, age, voice), and the texts added to the image prompts of each kind.
+// What the user adds to a character (gender, age, voice), and to the image prompts of each asset kind (a prefix and a suffix).
 import { isAssetKind } from '../../../rules/asset-kinds.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { isObject } from '../../../rules/records.ts';

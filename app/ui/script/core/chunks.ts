@@ -1,5 +1,5 @@
-// Cuts a script into pieces for requests, but never inside a sentence, a quotation or a bracket. Stored requests contain these
-// pieces, so the characters and patterns below must not change.
+// Cuts a script into pieces for requests. Pieces end after whole sentences, outside quotations and brackets, unless a fixed size
+// is given. Stored requests contain these pieces, so the characters and patterns below must not change.
 import { Failure } from '../../../rules/failure.ts';
 import { isFilled, skipSpace, splitsPair } from '../../../rules/text.ts';
 import { SHOT_TEXT_LIMIT } from './shot-fields.ts';

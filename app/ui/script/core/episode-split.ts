@@ -42,7 +42,6 @@ interface EpisodeSplitResult {
 
 export const numberedEpisodeTitle = (index: number): string => `第 ${index + 1} 集`;
 
-/** An episode made in the studio, with nothing produced yet. */
 export const newEpisode = (fields: EpisodePart & Partial<StudioEpisode>): StudioEpisode => ({
   id: crypto.randomUUID(),
   source: '',

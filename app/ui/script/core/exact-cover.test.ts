@@ -1,4 +1,4 @@
-// Tries every way of splitting on generated texts. A split must cover its source exactly, or refuse with a known message.
+// Splits generated texts with every splitting function. A split must cover its source exactly, or refuse with a known message.
 import { describe, expect, it } from 'vitest';
 import { splitIntoShots } from '../../../../cloud/studio/story/shots.ts';
 import { Failure } from '../../../rules/failure.ts';

@@ -41,7 +41,7 @@ export function studioSceneHeadings(text: string): SceneHeading[] {
 
 type Storyboard = Pick<StudioEpisode, 'script'> & { shots?: readonly { id: string; text: string }[] };
 
-/** Finds a shot's text from the cursor on. Returns -1 if it is missing, or if text was skipped and the same words occur again. */
+/** Finds a shot's text from the cursor on. Returns -1 if it is missing, or if it doesn't come next and occurs again later. */
 function locate(script: string, text: string, cursor: number): number {
   const start = text ? script.indexOf(text, cursor) : -1;
   const skipped = start > skipSpace(script, cursor);

@@ -1,5 +1,5 @@
-// A video segment is one generation prompt that holds several camera shots, S1 to Sn, on one timeline. It must stay one shot of
-// the storyboard. Its timing is never guessed, and no text is rewritten to make a check pass.
+// A video segment is one shot of the storyboard. Its prompt holds several sub-shots, S1 to Sn, on one timeline. This file checks
+// segments and joins sub-shots that arrive as separate shots. It never guesses a time or rewrites text to make a check pass.
 import { Failure } from '../../../rules/failure.ts';
 import { cut, skipSpace } from '../../../rules/text.ts';
 import { SHOT_TEXT_LIMIT } from './shot-fields.ts';

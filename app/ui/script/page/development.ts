@@ -1,4 +1,5 @@
-// The development build sends adaptations to a separate service, so that new templates can be tried without affecting customers.
+// The development build turns novels into scripts with a separate service. New templates can be tried there without affecting
+// customers.
 import { objectOf, stringOf } from '../../../rules/records.ts';
 import { STORYBOARD_PATH } from '../../kit/durable-request.ts';
 

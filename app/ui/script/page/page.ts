@@ -29,7 +29,7 @@ export class ScriptPage {
   doc: NovelDocument | undefined;
   draft: NovelScriptDraft | undefined;
   load: { state: 'loading' | 'ready' } | { state: 'error'; message: string } = { state: 'loading' };
-  /** True when the session has ended, or the page is being hidden. */
+  /** True once the session has ended, or the page is closing. */
   dead = false;
   /** True when another window has changed the draft. The page must then be reloaded. */
   conflict = false;

@@ -1,5 +1,5 @@
-// Saves the script as one text in the project's document. The desktop puts that text into the project's folder, where it survives
-// the loss of the browser's profile. The project's conversations read it too.
+// Saves the script as one text in the project's document. The desktop program puts that text into the project's folder, where it
+// survives the loss of the browser's profile. The project's conversations read it too.
 import { objectOf } from '../../../rules/records.ts';
 import { MAX_SCRIPT } from '../../../rules/script/script-chunks.ts';
 import { serial } from '../../../rules/queue.ts';
@@ -14,7 +14,10 @@ export type ProjectText = ReturnType<typeof createProjectText>;
 export function createProjectText(page: ScriptPage) {
   const inTurn = serial();
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** The document as it was last read or written. Another page may have changed it since: the library then refuses the next change. */
+  /**
+   * The document as it was last read or written. Another page may have changed it since: the library then refuses the next
+   * change.
+   */
   let known: DocumentReply | undefined;
   /** True once this page has seen text. Before that, an empty draft may only mean that the browser's profile was lost. */
   let hadText = false;

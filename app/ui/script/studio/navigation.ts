@@ -174,7 +174,7 @@ export function createNavigation(session: StudioSession, onScriptStep: () => voi
       loadAdaptationModels();
     },
 
-    /** A click on an episode's heading among the shots: folds the selected episode, and opens any other. */
+    /** A click on an episode's heading among the shots: folds or unfolds the selected episode, and opens any other. */
     toggleEpisode(episode: StudioEpisode): void {
       if (session.locked()) return;
       if (episode === session.episode()) {

@@ -1,5 +1,5 @@
 // The sign-in dialog: signing in, registering, a forgotten password, and the account of someone who is signed in. Every
-// control stays in it and is only hidden, so that what was typed survives a change of the view.
+// input stays in it and is only hidden, so that what was typed survives a change of the view.
 import './account.css';
 import { render, type VNode } from 'preact';
 import { pageEvent } from '../../../rules/events.ts';

@@ -1,4 +1,4 @@
-// What the sign-in dialog is open for: signing in, registering, a forgotten password or a new one.
+// Opens the sign-in dialog, and switches it between signing in, registering and resetting a forgotten password.
 import { element } from '../elements.ts';
 import { openModal } from '../modals.tsx';
 import { type AuthMode, empty, focusField, form, setMode, showConfigMsg, typed, write } from './form.ts';

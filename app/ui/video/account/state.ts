@@ -32,5 +32,5 @@ export const apiAccessAllowed = (): boolean =>
 export const hasUnlimitedCredits = (): boolean =>
   authState.authenticated && (authState.user?.unlimitedCredits === true || authState.user?.role === 'admin');
 
-/** Tells whether the account may use the video service; the key itself never reaches the page. */
+/** The real key never reaches the page. This text only shows that a user is signed in. */
 export const currentDerodoApiKey = (): string => (authState.authenticated ? 'server-session' : '');

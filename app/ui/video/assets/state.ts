@@ -75,5 +75,5 @@ class AssetLibrary extends Store {
 }
 export const assetLibrary = new AssetLibrary();
 
-/** Signals that assets were imported or renamed. A prompt may already contain the new names. */
+/** Signals that assets were imported or renamed. The composer then searches the prompt for asset names again. */
 export const assetNames = new Store();

@@ -19,7 +19,7 @@ import { changeControl, readControl, StoredBatch } from './records/store.ts';
 
 export interface BatchNotice {
   text: string;
-  /** An error or the answer to a click replaces the batch's state. A plain notice is shown only if there is no state to show. */
+  /** An error or the answer to a click is shown instead of the batch's state, a plain notice only if there is no state. */
   kind: 'plain' | 'answer' | 'error';
 }
 
@@ -115,7 +115,7 @@ export class BatchSession extends Store {
     this.showAnother();
   }
 
-  /** Stores another batch in the shown one's place, and shows it. */
+  /** Stores another batch in place of the shown one, and shows it. */
   replace(next: BatchRecord): void {
     const stored = this.requireStored();
     const { batch } = stored;

@@ -61,7 +61,7 @@ export function restorePromptHtml(prompt: string): void {
 
 let history: EditHistory | undefined;
 
-/** Clears the undo history when the project changes, so that undo can't bring back another project's text. */
+/** Called when the editor's text is replaced, so that undo can't bring back the text of another project or shot. */
 export const clearUndoHistory = (): void => history?.forget();
 /** Resolves when no input method is composing: replacing the text earlier would interrupt it. */
 export const whenCompositionEnds = (): Promise<void> => history?.whenCompositionEnds() ?? Promise.resolve();

@@ -23,7 +23,7 @@ export interface IntakeCounts {
   total: number;
   success: number;
   failed: number;
-  /** Stopped, because the project or account has changed or no project is open. */
+  /** Stopped before the end, for example because the user has opened another project. */
   cancelled?: true;
   /** The message that was shown about the failed files. */
   problem?: UploadProblem;

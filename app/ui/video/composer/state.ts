@@ -37,7 +37,7 @@ export const composer = new ComposerContent();
 /** Signals changes of the prompt's text, which is kept in the editor. */
 export const promptEdits = new Store();
 
-/** Ids of references that were removed from the composer. If undo brings back a removed tag, the tag is drawn as plain text. */
+/** Ids of removed references. If undo brings their tags back into the prompt, the tags are drawn as plain text. */
 const gone = new Set<string>();
 
 export function markReferencesRemoved(items: readonly { id: string }[]): void {

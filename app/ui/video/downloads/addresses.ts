@@ -69,7 +69,7 @@ export function videoDownloadUrl(videoUrl: string, taskNo: unknown, task?: Video
   return relay({ url: source, filename, media: 'video', inline: '0' });
 }
 
-/** Returns the same key for every address of one file. The desktop keeps its download records under this key. */
+/** Returns the same key for every address of one file. The desktop program keeps its download records under this key. */
 export const manualDownloadKey = (address: string): string => keyOf(address, location.href);
 
 export function taskManualDownloadUrl(task: VideoTaskRecord): string {

@@ -1,5 +1,5 @@
-// The state of the downloads that the desktop carries out. The desktop stores it, and the page keeps a copy, so that every card
-// can say whether its video is being downloaded, saved, failed or missing.
+// The state of the downloads that the desktop program carries out. The program stores it, and the page keeps a copy, so
+// that every card can say whether its video is being downloaded, saved, failed or missing.
 import { onPageEvent } from '../../../rules/events.ts';
 import type { DownloadNotice, DownloadStatus } from '../../../rules/manual-downloads.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';
@@ -70,8 +70,8 @@ function remember(key: string, record: DownloadRecord): void {
 }
 
 /**
- * Records that a download couldn't be started. The desktop doesn't know of it, so the next refresh removes the record. A record
- * of a saved video isn't replaced.
+ * Records that a download couldn't be started. The desktop program doesn't know of it, so the next refresh removes the record. A
+ * record of a saved video isn't replaced.
  */
 export function rememberFailedStart(address: string, message: string): void {
   const url = manualDownloadKey(address);
@@ -81,7 +81,7 @@ export function rememberFailedStart(address: string, message: string): void {
   taskList.changed();
 }
 
-// ---- Asking the desktop
+// ---- Asking the desktop program
 
 async function libraryVideos(owner: string): Promise<Map<string, DownloadRecord>> {
   const videos = new Map<string, DownloadRecord>();
@@ -99,7 +99,7 @@ async function libraryVideos(owner: string): Promise<Map<string, DownloadRecord>
   return videos;
 }
 
-/** Tasks whose download records have been read from the desktop. */
+/** Tasks whose download records have been read from the desktop program. */
 const asked = new WeakSet<VideoTaskRecord>();
 let lateSync: ReturnType<typeof setTimeout> | undefined;
 

@@ -39,7 +39,7 @@ async function probe(address: string): Promise<void> {
 export async function triggerNativeVideoDownload(address: string, filename: string): Promise<boolean> {
   const bridge = manualDownloadBridge();
   const owner = signedInName();
-  // For an extra copy the desktop itself asks for the folder.
+  // For an extra copy the desktop program itself asks for the folder.
   const isCopy = new URL(address, location.href).searchParams.get('saveAs') === '1';
   if (bridge && !isCopy && (await bridge.info()).askEveryTime && (await bridge.choose()).cancelled) return false;
   await probe(manualDownloadKey(address));

@@ -1,5 +1,5 @@
-// Reads the history page by page and brings unfinished rows up to date. An answer is ignored if the history's counters have
-// changed since the request.
+// Reads the history page by page and brings unfinished rows up to date. After rows have been removed, or the list has been read
+// from the start, answers to earlier requests are ignored.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { pool } from '../../../rules/queue.ts';
 import { stringOf } from '../../../rules/records.ts';

@@ -12,11 +12,11 @@ export interface TaskStatus extends TaskPresentation {
   worksLink?: boolean;
 }
 
-/** Services of the page and of the desktop. Read once for each drawing, because thousands of cards need them. */
+/** Services of the page and of the desktop program. Read once for each drawing, because thousands of cards need them. */
 export interface CardContext {
   services: TaskServices;
   works: DaveduLocalResults | undefined;
-  /** The desktop keeps records of downloads. */
+  /** The desktop program keeps records of downloads. */
   downloads: boolean;
 }
 

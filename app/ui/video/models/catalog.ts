@@ -10,7 +10,7 @@ export { normalizeModelResolution } from './rows.ts';
 
 export const modelsEndpoint = (): string => pageConfiguration().ROZUDOVU_DERODO_CONFIG?.modelsEndpoint || '/pricing';
 
-/** Identifies the account and service that a list belongs to, because prices and models differ between them. */
+/** Identifies the account and service that a model list belongs to, because prices and models differ between them. */
 export const modelCatalogScope = (): string =>
   JSON.stringify([authState.user?.username ?? '', derodoConfig().apiBaseUrl, modelsEndpoint()]);
 

@@ -1,5 +1,5 @@
-// The quick picker over the model select: a popover with one card for each model and resolution, grouped by model family. The
-// plain selects stay the only place where the choice is held; the picker reads them and changes them like a user would.
+// The model picker: a button that opens a popover with one card for each model and resolution, grouped by model family. The
+// button replaces the model select on the screen, but the hidden select still holds the chosen model.
 import { render, type VNode } from 'preact';
 import { billingUnit, moneyText } from '../../../rules/prices.ts';
 import { own } from '../../../rules/records.ts';

@@ -1,4 +1,4 @@
-// The models that the account may buy, in tables by model id, and whether loading them has worked.
+// The models that the account may use, in tables by model id, and whether loading them has worked.
 import type { BillingMode } from '../../../rules/prices.ts';
 import { Store } from '../store.ts';
 

@@ -37,7 +37,7 @@ interface Row {
   start: number;
   end: number;
   text: string;
-  /** The row with spaces in place of each quote, its quotation marks included. */
+  /** The row with spaces in place of each quote and its quotation marks. */
   unquoted: string;
   /** The same, but with the quotation marks kept. */
   speech: string;
@@ -199,7 +199,7 @@ class PromptReader {
     }
   }
 
-  /** A row of a table without headers: a field and its value, or a speaker and a line. */
+  /** A row of a table without headers: a field and its value, or a speaker and the spoken words. */
   private readPair(row: Row, cells: readonly string[], label: string): void {
     const values = cells.slice(1);
     if (label && values[0]) {

@@ -1,4 +1,4 @@
-// Updates a task when the player can't show its video, because the video isn't ready yet or no longer exists.
+// Updates a task whose video isn't ready yet or no longer exists, and downloads videos of the task history.
 import { messageOf } from '../../../rules/failure.ts';
 import { safePlaybackVideoUrl } from '../../../rules/playback.ts';
 import { downloadVideo } from '../downloads/single.ts';

@@ -36,7 +36,7 @@ const isStuck = ({ status }: Delivery): boolean => status === 'failed' || status
 const isJob = (value: unknown): value is VideoUpscaleJob => isObject(value) && typeof value.status === 'string';
 const differs = (a: unknown, b: unknown): boolean => JSON.stringify(a) !== JSON.stringify(b);
 
-/** True if the desktop saved this file after the cloud had said that it is the final one. */
+/** True if the desktop program saved this file after the cloud had said that it is the final one. */
 function isVerified({ localResult: saved, parentTaskId, projectId }: Task): boolean {
   const isFinal = saved?.deliveryVerified === true && saved.state === 'saved' && Boolean(saved.localVideoUrl);
   return isFinal && saved.taskId === parentTaskId && saved.projectId === projectId;

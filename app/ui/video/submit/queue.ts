@@ -213,7 +213,7 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
         if (obstacle && obstacle !== 'balance') return () => putBack(task, '本次尚未提交，等待继续');
         return () => {
           applyFailure(task, error, no, isActive);
-          // The cloud keeps its refusal with the task's key. Once the account has credits again, the shot needs a new task.
+          // The cloud would refuse the same key again, even when the account has credits. So the shot needs a new task.
           if (obstacle) window.DaveduBatchRunner?.freeShot(task);
           // The user has deleted the card in another page. This is no failure of the model, and the card must not come back.
           else if (isTaskDeletedError(error)) dropDeletedTask(task);

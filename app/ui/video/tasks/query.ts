@@ -1,5 +1,5 @@
-// Queries tasks and applies the cloud's answers to them. A task counts as successful only when it has a playable video address,
-// whatever a supplier reports.
+// Queries tasks and applies the cloud's answers to them. Unless it is archived, a task counts as successful only when it has a
+// playable video address.
 import { customerErrorMessage, isInsufficientComputeError } from '../../../rules/notice.ts';
 import { isObject, type JsonObject, objectOf, stringOf } from '../../../rules/records.ts';
 import { fieldOf, taskReply } from '../../../rules/task-reply.ts';

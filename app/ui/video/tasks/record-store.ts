@@ -255,8 +255,8 @@ export function createTaskRecordStore(): TaskRecordStore {
     // Polls repeat the same text all day. A text that is already on the disk, or is being written, isn't written again.
     if (!options.made && raw === entry.raw && !entry.behind) return true;
     try {
-      // A text that was just built isn't checked: parsing thousands of tasks at every change would slow down typing.
       if (raw !== entry.raw || options.made) entry.unclaimed = options.unclaimed ?? [];
+      // A text that was just built isn't checked: parsing thousands of tasks at every change would slow down typing.
       entry.raw = options.made ? raw : validate(raw);
     } catch (error) {
       entry.failure = classify(error);

@@ -79,7 +79,7 @@ export function removeTaskRecordsFromClient(taskIds: readonly string[], tasks: r
   const restored = taskList.storedTaskEntries.slice(0, storedTaskLoadedCount).filter(matches).length;
   const storedTaskEntries = taskList.storedTaskEntries.filter((entry, index) => {
     if (!matches(entry)) return true;
-    // If the entry is shown as a card, don't free its shot here: only the card knows whether the task has been sent by now.
+    // For an entry with a card, `markTaskCancelled` frees the shot: only the card knows whether the task has been sent by now.
     if (index >= storedTaskLoadedCount && givesNoVideo(entry)) window.DaveduBatchRunner?.freeShot(entry, true);
     taskList.cancelledTaskKeys.add(entry.parentTaskId);
     return false;

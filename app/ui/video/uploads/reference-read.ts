@@ -1,6 +1,6 @@
 // Reads reference files as the generation service will: by their public address. A probe checks that an address serves its file.
-// A full read fetches a file that has to be uploaded again. A read may have to wait for others in the main process, so every
-// failure says how far the read had come.
+// A full read fetches a file that has to be uploaded again. Every failure says how far the read had come, because a slow read
+// may only have waited for others in the main process.
 import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { contentRange } from '../../../rules/http-range.ts';

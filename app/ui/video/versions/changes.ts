@@ -20,7 +20,10 @@ const WITHOUT_FILE = new Set(['discarded', 'expired', 'generation_failed']);
 /** `moving` is the version whose file is being moved to the recycle bin. No player may have this file open. */
 export const deletion: { busy: boolean; moving: VideoTaskRecord | null } = { busy: false, moving: null };
 
-/** A video that is only in the cloud's history can't be deleted: the desktop doesn't know it and can't confirm the deletion. */
+/**
+ * A video that is only in the cloud's history can't be deleted: the desktop program doesn't know it and can't confirm the
+ * deletion.
+ */
 export const isDeletable = (task: VideoTaskRecord): boolean =>
   desktop.files()?.runtimeReady === true && hasEnded(task) && (hasFailed(task) || Boolean(task.localId || task.localResult));
 
@@ -32,7 +35,10 @@ export function chooseMainVersion(chosen: VideoTaskRecord, versions: readonly Vi
   if (!isStored) throw new Failure('主视频选择未能保存到本机，请重试');
 }
 
-/** Returns what the desktop has saved of the version. The result is empty for a failed task that the desktop doesn't know. */
+/**
+ * Returns what the desktop program has saved of the version. The result is empty for a failed task that the desktop program
+ * doesn't know.
+ */
 async function readRow(task: VideoTaskRecord, owner: string): Promise<LocalResult> {
   const path = `${RESULTS}?projectId=${encodeURIComponent(task.projectId)}`;
   type Reply = { ok?: boolean; owner?: string; results?: LocalResult[] };

@@ -1,5 +1,5 @@
-// What this computer has saved of each video. The desktop saves finished videos without telling the pages. So this page asks
-// while a video is being saved, and whenever saved files may have changed.
+// What this computer has saved of each video. The desktop program saves finished videos without telling the pages. So this page
+// asks while a video is being saved, and whenever saved files may have changed.
 import { onPageEvent } from '../../../rules/events.ts';
 import { isObject, stringOf } from '../../../rules/records.ts';
 import { cleanTaskNo } from '../../../rules/work-numbers.ts';
@@ -18,7 +18,10 @@ const GAP_MS = 4_000;
 const NUMBERS_AT_ONCE = 200;
 export const READ_MS = 15_000;
 
-/** After so many reads, stop waiting for a video that the desktop doesn't list: its project may be on another computer only. */
+/**
+ * After so many reads, stop waiting for a video that the desktop program doesn't list: its project may be on another computer
+ * only.
+ */
 const MAX_LOOKS = 12;
 
 export const RESULTS = '/api/desktop-local/project-results';
@@ -58,8 +61,8 @@ function recordOf(row: LocalResult): LocalResult {
 const ON_ITS_WAY = new Set(['waiting', 'queued', 'saving']);
 
 /**
- * Returns true if the task's card may have to change. `failure` says why the desktop can't write its records. While it can't, no
- * finished video is being saved, even if its row says so.
+ * Returns true if the task's card may have to change. `failure` says why the desktop program can't write its records. While it
+ * can't, no finished video is being saved, even if its row says so.
  */
 function applyRow(task: VideoTaskRecord, row: LocalResult, failure = ''): boolean {
   const saved = recordOf(row);
@@ -79,8 +82,8 @@ function applyRow(task: VideoTaskRecord, row: LocalResult, failure = ''): boolea
 const looks = new WeakMap<VideoTaskRecord, number>();
 
 /**
- * Lists videos whose number the desktop doesn't know yet, with the number on their card. The desktop names a video's file by this
- * number, so videos that are already saved are left out.
+ * Lists videos whose number the desktop program doesn't know yet, with the number on their card. The desktop program names a
+ * video's file by this number, so videos that are already saved are left out.
  */
 function missingNumbers(rows: ReadonlyMap<string, LocalResult>): { taskId: string; projectId: string; taskNo: string }[] {
   return taskList.tasks.flatMap(({ parentTaskId: taskId = '', projectId, taskNoLabel, taskNo: number, requestIndex }) => {
@@ -149,10 +152,12 @@ async function read(): Promise<void> {
 
 const isFinished = (task: VideoTaskRecord): boolean => task.status === 'succeed' && !task.historyArchived;
 
-/** A save that failed is tried again by the desktop, so it counts as under way. */
+/** A save that failed is tried again by the desktop program, so it counts as under way. */
 const UNDER_WAY = new Set(['waiting', 'queued', 'saving', 'error', 'upscale_waiting']);
 
-/** Returns true while a finished video is being saved. A video deleted on the cloud counts too, until the desktop notices. */
+/**
+ * Returns true while a finished video is being saved. A video deleted on the cloud counts too, until the desktop program notices.
+ */
 const isSaving = (task: VideoTaskRecord): boolean =>
   task.localResult?.state
     ? task.status === 'succeed' && UNDER_WAY.has(task.localResult.state)

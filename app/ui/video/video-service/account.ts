@@ -1,5 +1,5 @@
-// The service works for the account that its caller names. After every wait this account must still be signed in, or its results
-// could reach another account.
+// Makes sure that the video service works only for the account that its caller names. Another account may sign in while the
+// service waits for an answer, and must not get the results.
 import { Failure } from '../../../rules/failure.ts';
 import { pause } from '../../../rules/waits.ts';
 import { authRequest } from '../account/request.ts';
@@ -11,14 +11,14 @@ const SIGN_IN_MS = 45_000;
 
 export const refused = (message: string, status = 422): Failure => new Failure(message, { status });
 
-export function account(owner: string): void {
+export function throwUnlessSignedIn(owner: string): void {
   if (!owner || signedInName() !== owner) throw refused('登录状态已变化，请重新登录后继续', 401);
 }
 
-/** Waits for `work` and returns its result. Throws if another account has signed in by then. */
+/** Waits for `work` and returns its result. Throws if the owner is no longer signed in by then. */
 export async function whileSignedIn<T>(owner: string, work: Promise<T>): Promise<T> {
   const result = await work;
-  account(owner);
+  throwUnlessSignedIn(owner);
   return result;
 }
 
@@ -38,7 +38,7 @@ export const ownerHeader = (owner: string) => ({ 'X-Workspace-Owner': encodeURIC
 
 /** Sends a request for the owner: a POST if there is a body, otherwise a GET. */
 export async function ownedRequest<T = Record<string, unknown>>(owner: string, path: string, body?: object): Promise<T> {
-  account(owner);
+  throwUnlessSignedIn(owner);
   const options = { headers: ownerHeader(owner), ...(body && { method: 'POST', body: JSON.stringify(body) }) };
   return whileSignedIn(owner, authRequest<T>(path, options));
 }

@@ -16,7 +16,7 @@ import {
 } from '../tasks/query.ts';
 import type { ReferenceMediaItem, VideoTaskRecord } from '../tasks/record.ts';
 import { derodoVideoUrl } from '../tasks/video-address.ts';
-import { account, whileSignedIn, ownedRequest, ownerHeader, ready, refused, requireSession } from './account.ts';
+import { throwUnlessSignedIn, whileSignedIn, ownedRequest, ownerHeader, ready, refused, requireSession } from './account.ts';
 import { uploadReference } from './upload.ts';
 
 type Service = WorkflowVideoService;
@@ -70,7 +70,7 @@ export const submit: Service['submit'] = async (request, { owner, projectId }, {
   if (!request.key?.trim()) throw refused('缺少请求编号；视频尚未提交');
   await requireSession(owner, '账号已切换，队列已暂停');
   const stillWanted = () => {
-    account(owner);
+    throwUnlessSignedIn(owner);
     return Boolean(isActive?.());
   };
   const sent = submitDerodoTask(taskOf(request, projectId), { isActive: stillWanted }).catch(error => {

@@ -64,7 +64,7 @@ async function projectVideo({ owner, projectId }: WorkflowVideoRun, id: string):
   return { id: asset.id, version: asset.version ?? 1, dataUrl: asset.dataUrl, name: asset.name, mimeType: asset.mimeType ?? '' };
 }
 
-/** The desktop saves the video once it knows the project. Throws until the video is saved, and the caller tries again. */
+/** The desktop program saves the video once it knows the project. Throws until the video is saved, and the caller tries again. */
 async function archiveLocally(job: WorkflowVideoJob, run: WorkflowVideoRun): Promise<SavedVideo> {
   const { owner, projectId } = run;
   const { results } = await ownedRequest(owner, `${RESULTS}?projectId=${encodeURIComponent(projectId)}`);

@@ -12,7 +12,7 @@ import { installPackageCache } from '../../kit/projects/package-cache.ts';
 import { assetToFile } from '../assets/asset-file.ts';
 import { factsOf } from '../failure.ts';
 import { validateTaskModelCatalog, validateTaskReferenceCapabilities } from '../models/checks.ts';
-import { account, whileSignedIn, ownedRequest, ready, refused, requireSession } from './account.ts';
+import { throwUnlessSignedIn, whileSignedIn, ownedRequest, ready, refused, requireSession } from './account.ts';
 import { serviceModel, videoServiceCatalog } from './catalog.ts';
 import { uploadReference } from './upload.ts';
 
@@ -73,7 +73,7 @@ export const prepare: Service['prepare'] = async (refs, { owner, projectId }) =>
   };
   // Wait for all uploads before reporting a failure, so that none of them is still running afterwards.
   const outcomes = await Promise.allSettled(refs.map(ref => preparations.run(undefined, () => prepareOne(ref))));
-  account(owner);
+  throwUnlessSignedIn(owner);
   return outcomes.map(outcome => {
     if (outcome.status === 'rejected') throw outcome.reason;
     return outcome.value;

@@ -2,7 +2,7 @@ import { objectOf, stringOf } from '../../../rules/records.ts';
 import type { ReferenceKind, VideoReference } from '../../../rules/workflow/video-run.ts';
 import { api } from '../request.ts';
 import { IMAGE_NORMALIZATION, optimizeImageForUpload } from '../uploads/upload-image.ts';
-import { account, whileSignedIn, refused } from './account.ts';
+import { throwUnlessSignedIn, whileSignedIn, refused } from './account.ts';
 
 /** Uploads a file in the form that a submission needs. `noAddress` is the error's text if the upload gives no address. */
 export async function uploadReference(
@@ -11,7 +11,7 @@ export async function uploadReference(
   type: ReferenceKind,
   noAddress: string,
 ): Promise<Omit<VideoReference, 'id' | 'name'>> {
-  account(owner);
+  throwUnlessSignedIn(owner);
   const isImage = type === 'image';
   const file = isImage ? await whileSignedIn(owner, optimizeImageForUpload(original)) : original;
   const body = new FormData();

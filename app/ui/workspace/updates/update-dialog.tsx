@@ -18,7 +18,7 @@ interface UpdateDialogOptions {
   onInstalled(): void;
 }
 
-/** Opens an address in the user's browser. The desktop asks the user first, and a refusal isn't an error. */
+/** Opens an address in the user's browser. The desktop program asks the user first, and a refusal isn't an error. */
 export async function openInBrowser(address: string): Promise<void> {
   const link = desktop.externalLink();
   if (link) await link.open(address);

@@ -1,4 +1,4 @@
-// The desktop adds this script to the host page. The main process calls the checks before it restarts for an update.
+// The desktop program adds this script to the host page. The main process calls the checks before it restarts for an update.
 import { createRestartChecks } from './restart-checks.ts';
 
 if (window === window.top) window.DaveduUpdateRestart ??= createRestartChecks(window);

@@ -1,4 +1,4 @@
-// A provider's standby keys. When the cloud replaces the key automatically, it takes them in this order.
+// A provider's standby keys. The cloud takes the first of them when it replaces the provider's key automatically.
 import type { VNode } from 'preact';
 import { Failure } from '../../../../rules/failure.ts';
 import { own } from '../../../../rules/records.ts';

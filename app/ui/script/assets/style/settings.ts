@@ -87,7 +87,7 @@ export function createStudioStyleSettings(host: AssetHost) {
     refresh: catalog.refresh,
     ensureLoaded: catalog.ensureLoaded,
     name: (): string => (choice() ? chosenName() : presetName(host.draft()?.studio?.style)) || '选择画风',
-    /** The name of the administrator's template. Empty if the chosen style has a different version by now. */
+    /** The name of the administrator's template. Empty if the chosen style has a newer version now, except for "adaptation". */
     templateName(purpose: string): string {
       const chosen = choice();
       const preset = chosen?.type === 'preset' ? chosen : undefined;

@@ -47,8 +47,8 @@ function everySpanHolds(spans: readonly ManualRow[], inner: readonly ManualRow[]
 
 /** Returns a test that tells whether a candidate is an outer layer around the headings in `inner`. */
 function structurallyOwns(inner: Rows): (candidate: ManualCandidate) => boolean {
-  // For each Markdown depth, the smallest indentation of the inner headings. Deeper headings don't count: they are nested anyway.
-  // All rows of a candidate have the same depth and indentation, so its first row is enough for the comparison.
+  // The smallest indentation of the inner headings, by the candidate's depth. Headings deeper than the candidate are inside it
+  // anyway, so they don't count. All rows of a candidate have the same depth and indentation, so its first row is enough.
   const leastIndent = Array.from({ length: 7 }, (_, depth) =>
     inner.reduce((least, row) => (depth > 0 && row.depth > depth ? least : Math.min(least, row.indent)), Infinity),
   );

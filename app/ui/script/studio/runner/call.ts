@@ -49,7 +49,7 @@ export const userMustRetry = (holder: RequestHolder): Failure =>
 
 const preflights = new WeakMap<StudioTask, Map<string, Promise<string>>>();
 
-/** Checks the service only once for each task and kind of request, however many requests follow. */
+/** Returns the id of the model to use. The service is asked only once for each task and kind of request. */
 function modelFor(host: StudioHost, task: StudioTask, input: StudioRequestInput): Promise<string> {
   const action = input.action === 'analyze' ? 'analyze' : input.action ? 'split' : 'extract';
   const key = JSON.stringify([action, input.designVersion, input.extractionConfigVersion, Boolean(input.instructions)]);

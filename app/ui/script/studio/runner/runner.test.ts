@@ -178,7 +178,7 @@ test('descriptions run three at a time; after the first failure no more start, a
 test.each([
   ['no plan', () => undefined],
   ['the plan under its older key', (draft: NovelScriptDraft) => ({ assets: draft.studioRuns?.['assets:scene'] })],
-])('an older draft with a pending extraction and %s is resumed as the task of its kind', async (_, olderRuns) => {
+])('a pending extraction of scenes in an older draft with %s is resumed as an extraction of scenes', async (_, olderRuns) => {
   const world = on('assets', scriptOf(3));
   world.cloud.answer = (_body, signal) => neverAnswer(signal);
   void world.studio.runs.run({ groupKind: 'scene' });

@@ -169,7 +169,7 @@ export class BatchAttempts<T extends Attempt> {
   free(shots: readonly BatchShot[]): boolean {
     const freed = shots.filter(shot => {
       const task = shot.taskId ? this.byId.get(shot.taskId) : undefined;
-      // A given-up fallback stays with its shot: a new task could go to the backup model again.
+      // A task of the backup model stays with its shot. Otherwise the shot's next task could go to the backup model again.
       const isOpen = shot.taskId && this.isGivenUp(shot.taskId) && !task?.automationReferences?.fallbackOf;
       return isOpen && this.relatedIds(shot).every(id => this.isOver(id));
     });

@@ -31,7 +31,7 @@ export function attemptsOf(batch: AttemptedBatch, control: BatchControl): BatchA
   return new BatchAttempts<Attempt>(batch, named, control);
 }
 
-/** Looks up the tasks of any number of shots. */
+/** Reads the task list only once, so that many shots can be looked up quickly. */
 export function taskFinder(batch: BatchRecord): (shot: BatchShot) => VideoTaskRecord | undefined {
   const tasks = new Map(taskList.tasks.filter(task => task.projectId === batch.projectId).map(task => [localIdOf(task), task]));
   return shot => (shot.taskId ? tasks.get(shot.taskId) : undefined);

@@ -30,8 +30,8 @@ export function changeControl(owner: string, batchId: string, change: BatchContr
 }
 
 /**
- * Stops all other batches of the project from sending anything more automatically. The given batch's storyboard may hold the same
- * shots, and they would be paid for twice.
+ * Stops all other batches of the project from sending anything more automatically. The given batch may hold the same shots, and
+ * they would be paid for twice.
  */
 export function stopOtherBatches({ owner, projectId, id: next }: BatchRecord): void {
   const prefix = storedKeys.batchControl(owner, '');

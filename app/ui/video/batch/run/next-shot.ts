@@ -170,7 +170,7 @@ function reportRunEnd(run: BatchRun, batch: BatchRecord): void {
   const attempts = run.session.attempts(batch);
   const isOpen = attempts.tasks.some(({ status }) => status === 'queued' || status === 'submitting');
   if (isOpen || attempts.dueForFallback().length) return;
-  // `free` marks shots whose tasks were deleted as not submitted. The next call then reports them.
+  // `free` records an error for each shot whose task the user has deleted. The next call reports these shots.
   if (attempts.free(batch.shots)) return void run.session.saveQuietly();
   const { items, errors } = run.underWay;
   run.underWay = undefined;

@@ -192,7 +192,6 @@ export class BatchRun {
 
   // ---- The switch
 
-  /** Switches the batch on or off. It stays on after its last shot, so that a later failure still gets its fallback. */
   setRunning(batch: BatchRecord, running: boolean): void {
     // Stop before saving: saving fails when the store is full, and a run that costs money must stop anyway.
     if (!running) this.halt(batch.id);
@@ -315,7 +314,7 @@ export class BatchRun {
       stored.save();
       if (earlier.length) this.giveUp(batch.id, earlier);
     };
-    // If this fails, the link can be restored later: the new task names the task that it was made for.
+    // If this fails, the link can be restored later, because the new task also stores the id of the old one.
     await withLock(lockNames.batchTasks(owner, task.projectId), follow).catch(() => undefined);
   }
 
@@ -366,7 +365,7 @@ export class BatchRun {
     validateTaskMedia(task.options.model ?? '', edited.images, edited.media, task.options.video_aspect_ratio ?? '');
     prepareAutomationTask(edited);
 
-    // Use the stored batch, not the shown one: while the panel is closed, only the record knows which cards were made again.
+    // Use the stored batch, not the shown one: while the panel is closed, regenerated tasks are entered only in the stored one.
     const stored = this.storedBatch(task.projectId);
     // A new task is stored before its shot is linked to it. Until then the shot is found by its number.
     const isNew = stored.batch.id === references.batchId;

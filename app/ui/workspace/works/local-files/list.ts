@@ -21,7 +21,7 @@ export class LocalFiles {
   folder = '';
   filter: LocalFilter = 'all';
   canDelete = false;
-  /** True while files are being deleted. */
+  /** True while the user is asked about a deletion, and while it runs. */
   busy = false;
   /** While this is true, the players are closed, because a player keeps its file in use. */
   beingTrashed = false;
