@@ -1,6 +1,6 @@
 /**
  * Starts the services, from the session to the first page. Read `start` at the end of the file first. Each step uses the results
- * of the steps above it. Where it needs something from a later step, it gets a function, which is called only after the start.
+ * of the steps above it. If a step needs something from a later step, it gets a function that it can call later.
  */
 import { join } from 'node:path';
 import {
@@ -87,7 +87,7 @@ async function openNetwork(): Promise<Network> {
   return createNetwork();
 }
 
-/** Pages ask for the projects on this computer. With samples, the list also includes those of the simulated cloud. */
+/** Pages ask for the projects on this computer. If `samples` is set, they also get the projects of the simulated cloud. */
 function withSampleProjects(request: Request, origin: string): Request {
   const list = `${origin}/api/library/projects`;
   const asksForList = samples && request.method === 'GET' && request.url === `${list}?storage=local`;
@@ -99,7 +99,7 @@ type Files = Awaited<ReturnType<typeof openFiles>>;
 type Updates = Awaited<ReturnType<typeof openUpdates>>;
 type Desktop = Awaited<ReturnType<typeof openDesktop>>;
 
-/** The signed-in session and its connection to the cloud. */
+/** The session and its connection to the cloud. */
 async function openSession(origin: string, keyStore: Promise<ProtectedTexts>) {
   const network = await openNetwork();
   const connectionMode = await createConnectionMode({ file: inUserData('connection-mode.json'), session: network });
@@ -129,7 +129,7 @@ async function openSession(origin: string, keyStore: Promise<ProtectedTexts>) {
   return { origin, network, connectionMode, protection, persistence, accountOwner, diagnostics, networkFetch };
 }
 
-/** The media library, and what else reads the user's own files. */
+/** The media library, and the access to other files of the user. */
 async function openFiles({ origin, network, accountOwner, diagnostics, networkFetch }: Session, libraryRoot: string) {
   const localFiles = createLocalFiles({
     dialogs,
@@ -163,7 +163,7 @@ interface UpdateActions {
   restart(order: RestartOrder): Promise<void>;
 }
 
-/** The updates of the pages, and those of the whole program. */
+/** Updates of the pages, and of the whole program. */
 async function openUpdates({ origin, network, networkFetch }: Session, { library }: Files, actions: UpdateActions) {
   const pageUpdates = await createUiUpdateService({
     app,
@@ -237,7 +237,7 @@ function answerRequests(session: Session, { library, interim }: Files, { pageUpd
   return { dispatchRequest, servePages };
 }
 
-/** Opens the bridges: what pages may ask of the desktop program. */
+/** Opens the channels through which pages call the desktop program. */
 async function openDesktop({ session, window }: Shell, { origin, accountOwner }: Session, { localFiles }: Files) {
   const channels = createChannels(getWindow, session);
   channels.attach(window);
@@ -256,7 +256,7 @@ async function openDesktop({ session, window }: Shell, { origin, accountOwner }:
   return { channels, jianying, downloads, ...questions };
 }
 
-/** `restart` ends the program for an update, once all files are written. Until then, `gate` refuses new writes. */
+/** `restart` ends the program for an update. Before that, `gate` refuses new writes and waits for the running ones. */
 function prepareRestarts({ persistence }: Session, { library, localFiles }: Files, { downloads, jianying }: Desktop) {
   const gate = createUpdateRestart({
     session: persistence,
@@ -283,7 +283,7 @@ function prepareRestarts({ persistence }: Session, { library, localFiles }: File
   return { gate, restart };
 }
 
-/** Registers the services that only pages use: payment, speech and the information about this release. */
+/** Registers more services for the pages, such as payment and speech. */
 function registerPageServices(launch: Launch, window: MainWindow, session: Session, updates: Updates, desktop: Desktop) {
   const { pageUpdates, appUpdates } = updates;
   const { channels, openExternal, confirmRefresh } = desktop;
@@ -315,7 +315,7 @@ function registerPageServices(launch: Launch, window: MainWindow, session: Sessi
   if (!demo) channels.listen('desktop:demo', startDemo);
 }
 
-/** Adds the menu, the checks of where pages may lead the window, and the question before it closes. */
+/** Adds the menu, checks which addresses the window may open, and may ask the user before the window closes. */
 function equipWindow({ session: windowSession, window }: Shell, session: Session, updates: Updates, desktop: Desktop) {
   const { origin, connectionMode, diagnostics } = session;
   const { channels, downloads, confirmRefresh, openExternal } = desktop;
@@ -390,7 +390,7 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
   const desktop = await openDesktop(shell, session, files);
   const { gate, restart } = prepareRestarts(session, files, desktop);
   shell.session.handle(request => {
-    // The demonstration never sends anything to other sites.
+    // The demonstration doesn't let its pages reach other sites.
     if (demo && !isTrusted(request.url, origin)) return Promise.reject(new Error('ERR_BLOCKED_BY_CLIENT'));
     return gate.handle(withSampleProjects(request, origin), requests.dispatchRequest);
   });
@@ -407,8 +407,8 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
     setWindow(null);
   });
 
-  // Start the page updates before `equipWindow`. Both react when a page's process ends, and the updates must first decide whether
-  // the window loads the new pages again or the old ones.
+  // Start the page updates before `equipWindow`. When a page's process ends, the updates must first decide which pages the window
+  // loads next.
   updates.pageUpdates.start();
   equipWindow(shell, session, updates, desktop);
   await shell.opened;

@@ -1,6 +1,6 @@
 /**
- * The record of one asset: what it is, where each version's file is, and how pages see it. A stored version keeps its content; an
- * edit adds a version. The asset's own fields are those of its current version.
+ * The record of one asset: what it is, where each version's file is, and how pages see it. New content becomes a new version. The
+ * asset's own fields describe its current version.
  */
 import type { LibraryKind } from '../rules/asset-kinds.ts';
 import { Failure } from '../rules/failure.ts';
@@ -75,7 +75,7 @@ export function dto(asset: AssetVersion & { versions?: unknown }): PageAsset {
 
 const pageTexts = new WeakMap<object, Buffer>();
 
-/** `dto` as JSON, encoded once for each asset: assets in a catalog never change, and pages list them often. */
+/** `dto` as JSON, cached because pages list assets often. A changed asset is a new object, so it gets a new text. */
 export function pageText(asset: Readonly<AssetVersion>): Buffer {
   const text = pageTexts.get(asset) ?? Buffer.from(JSON.stringify(dto(asset)));
   pageTexts.set(asset, text);

@@ -18,7 +18,7 @@ interface StoredFile {
 export const versionOf = (asset: LibraryAsset, version: number): AssetVersion | undefined =>
   asset.version === version ? asset : asset.versions?.find(record => record.version === version);
 
-/** Proves that a version's file is where the record says and has its full length. */
+/** Returns the file of a version. Throws if the file is missing, or if its size isn't the recorded one. */
 export async function storedFile(
   library: MediaLibrary,
   owner: string,
@@ -70,7 +70,7 @@ export async function content(
   if (query.get('thumbnail') === '1') return thumbnail(library, request, owner, file);
 
   const { size, mimeType, contentHash } = file.record;
-  // Players read a file in parts. They must notice when another version has taken its place.
+  // Players read a file in parts. The tag shows them if the file has changed between two parts.
   const tag = contentHash ? `"${contentHash}"` : '';
   const condition = request.headers.get('if-range');
   const changed = condition !== null && condition !== tag;

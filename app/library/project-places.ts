@@ -44,9 +44,8 @@ async function foldersIn(parent: string): Promise<Marked[]> {
 }
 
 /**
- * Finds a project's folder by its marker file. Looks at the recorded folder first, then at `last` (where the project was found
- * before), then at all folders beside the recorded one. If none of these has the marker, or several copies have it, the recorded
- * folder is used.
+ * Finds a project's folder by its marker file. Looks for the marker in the recorded folder, in `last` (where the project was
+ * found before), and in the folders beside the recorded one. If the search has no clear result, the recorded folder is used.
  *
  * If that folder has another project's marker by now, this fails with ENOENT. Without this check, deleting a video could delete
  * the other project's video of the same number.

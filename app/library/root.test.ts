@@ -34,11 +34,11 @@ function start(...answers: string[]): Promise<string | null> {
   return findLibrary({ root, desktop: at('desktop'), legacyRoot: at('documents/library'), configFile }, dialogs);
 }
 
-it('creates a library for a new user, but never one that was recorded and is missing', async () => {
+it('creates a library for a new user, but asks the user if a recorded library is missing', async () => {
   expect(await start()).toBe(at('desktop/library'));
   await writeFile(at('settings.json'), JSON.stringify({ root: at('disk/library') }));
   expect(await start('退出')).toBeNull();
-  // A disk that isn't connected may leave its empty mount point.
+  // When a disk isn't connected, its empty mount point may still exist.
   await mkdir(at('disk/library'), { recursive: true });
   expect(await start('再试一次', '退出')).toBeNull();
   expect(asked).toHaveLength(3);
@@ -50,12 +50,12 @@ it('creates a library for a new user, but never one that was recorded and is mis
   expect(await recorded()).toEqual({ root: at('disk/library') });
 });
 
-it('opens the empty folder of an older version without asking, if nobody has ever signed in', async () => {
+it('opens the empty library folder of an older version without asking', async () => {
   await mkdir(at('documents/library'), { recursive: true });
   for (const _start of [1, 2]) expect(await start('退出')).toBe(at('documents/library'));
 });
 
-it('looks for the old library at every start while a temporary one is used, until the user gives it up', async () => {
+it('looks for the missing library at every start, until the user decides to keep the temporary one', async () => {
   await writeFile(at('settings.json'), JSON.stringify({ root: at('disk/library') }));
   await mkdir(at('other'));
   expect(await start('选择其他位置', at('other'))).toBe(at('other/library'));
@@ -73,7 +73,7 @@ it('looks for the old library at every start while a temporary one is used, unti
   expect(await recorded()).toEqual({ root: at('other/library') });
 });
 
-it('uses an old copy that a move left behind only if the user chooses to use it permanently', async () => {
+it('opens the old copy of a moved library only if the user wants to use it from now on', async () => {
   const [first, second, third] = [at('desktop/library'), at('b/library'), at('c/library')];
   for (const root of [first, second]) await mkdir(join(root, ACCOUNT), { recursive: true });
   await recordRoot(at('settings.json'), second, first);
@@ -88,7 +88,7 @@ it('uses an old copy that a move left behind only if the user chooses to use it 
   expect((await recorded()).root).toBe(first);
 });
 
-it('finds the library and its projects on a disk with a new name, whichever folder of its path is chosen', async () => {
+it('finds a library and its projects on a renamed disk, even if the user chooses only the disk', async () => {
   for (const choice of [at('new'), at('new/films'), at('new/films/library'), at('new/films/library', ACCOUNT)]) {
     const [here, away, lost] = [at('old/films/library', ACCOUNT, 'a'), at('elsewhere/b'), at('old/gone')];
     const account = at('new/films/library', ACCOUNT);
@@ -127,13 +127,13 @@ it.each<[string, { stand: string[]; noted?: string; opens: string | null }]>([
   expect(await exists(at('desktop/library'))).toBe(opens === 'desktop/library');
 });
 
-it('opens the default library although the system moved the desktop to the place of a temporary one', async () => {
+it('opens the default library in its old place, although the new desktop has a temporary library', async () => {
   for (const path of ['before/library', 'desktop/library']) await makeLibrary(path);
   await writeFile(configFile, JSON.stringify({ defaultRoot: at('before/library'), interim: [at('desktop/library')] }));
   expect(await start()).toBe(at('before/library'));
 });
 
-it('asks for the default library if somebody has moved everything out of its folder', async () => {
+it('asks where the default library is if its folder has been emptied', async () => {
   await makeLibrary('desktop/library');
   await start();
   await rename(at('desktop/library', ACCOUNT), at(ACCOUNT));
@@ -153,7 +153,7 @@ it('updates the paths of the projects when the system has moved the desktop, and
   expect(await recorded()).toEqual({ defaultRoot: at('desktop/library') });
 });
 
-it('finds the projects of a library from another computer, even projects that were renamed there', async () => {
+it('updates the project paths of a library that comes from another computer', async () => {
   await makeLibrary('desktop/library');
   await mkdir(at('desktop/library', ACCOUNT, 'a'));
   const index = at('desktop/library', ACCOUNT, '素材索引.json');
@@ -170,7 +170,7 @@ it('finds the projects of a library from another computer, even projects that we
   expect(after).toEqual({ here: root('a'), renamed: root('b'), elsewhere: { root: before.elsewhere } });
 });
 
-it('finds projects that stayed on the desktop when the library was moved, after the system moves the desktop', async () => {
+it('finds the projects that a moved library left on the desktop, even if the desktop has moved since', async () => {
   await makeLibrary('disk/library');
   await makeLibrary('desktop/library');
   await mkdir(at('desktop/library', ACCOUNT, 'a'));
@@ -196,7 +196,7 @@ it('follows a link in the place of the default library, and finds the projects t
   expect(asked).toEqual([]);
 });
 
-it('looks for a renamed default library until it is back, or a new one is made on the desktop', async () => {
+it('asks for a renamed default library until it has its old name again, or the user creates a new one', async () => {
   await makeLibrary('desktop/library');
   await start();
   await rename(at('desktop/library'), at('desktop/films'));

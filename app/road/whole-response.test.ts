@@ -23,7 +23,7 @@ it.each<[string, (reply: Response) => unknown]>([
       return [changed.status, changed.statusText, [...changed.headers], [...reply.headers], await changed.text()];
     },
   ],
-])('a whole reply reads like a standard one: %s', async (_, read) => {
+])('a `WholeResponse` can be read like a standard `Response`: %s', async (_, read) => {
   const outcome = async (reply: Response) => (async () => read(reply))().catch((error: Error) => error.name);
   expect(await outcome(new WholeResponse(Buffer.from(TEXT), INIT))).toEqual(await outcome(new Response(TEXT, INIT)));
 });

@@ -28,7 +28,7 @@ it('checks a result by the rules of its task', () => {
   expect(() => validateCreativeResult({ content: '甲', imagePrompt: ' '.repeat(2049) }, 'chat')).toThrow('超过 2048 字');
 });
 
-it('sends a chat as background, whole earlier turns, and the question with its pictures', () => {
+it('sends a chat as background, answered questions, and the new question with its pictures', () => {
   const context = { style: '水墨', history: [{ question: '一', answer: '二', imageStatus: 'done' }, { question: '未答' }] };
   const body = payload(chat({ context, options: { reasoningEffort: 'xhigh' } }, { frames: frames(2) }));
   expect(body).toMatchObject({ reasoning_effort: 'xhigh', max_completion_tokens: 16000 });
@@ -41,7 +41,7 @@ it('sends a chat as background, whole earlier turns, and the question with its p
   ]);
 });
 
-it('sends a task that isn’t a chat as source and requirements, without its frames', () => {
+it('sends a script check as source and requirements, without pictures', () => {
   const body = payload({ task: 'qc', text: '甲', instructions: '乙', frames: frames(1) });
   expect([body.temperature, body.messages[1]?.content]).toEqual([0.1, '{"source":"甲","requirements":"乙"}']);
 });

@@ -39,7 +39,7 @@ test.each([
   expect(() => validateRelease('app', { ...app, ...fault })).toThrow(message);
 });
 
-test('a prompt release has every style once, and its prompts are short enough for an image request', () => {
+test('a prompt release needs each published style exactly once, and prompts within the length limits', () => {
   expect(validateRelease('prompts', { ...prompts, styles: [...styles].reverse() })).toEqual({
     ...prompts,
     minClientVersion: '1.2.0',

@@ -28,7 +28,7 @@ test.each([
   expect(() => validatePromptConfig(value, 2)).toThrow(expect.objectContaining({ message, status: 400 }));
 });
 
-test('a new style applies to older assets that are not made yet', () => {
+test('a new style replaces a style older than `applyThrough` if the asset has no job', () => {
   const asset = (revision: number | null, job?: object) => ({
     ...{ kind: 'prop' as const, name: '灯', job, fullPromptOverride: 'own' },
     ...(revision === null ? {} : { workflowStyle: { revision, prefix: 'old' } }),

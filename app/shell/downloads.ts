@@ -48,12 +48,12 @@ export function withoutEndMark(mark: string, gone: () => void): TransformStream<
 
 export interface DownloadSource {
   urlChain: string[];
-  /** The file name that the link gives. */
+  /** The name that the page gives the file. */
   name?: string;
   reply: Response;
   /** Sends the request again; only for requests that may be repeated. */
   again?: () => Promise<Response>;
-  /** Aborts when the page that is still making the file gives it up. The written part is useless then, so the file is emptied. */
+  /** Only for a file that a page is still making. Aborts if the page stops too early. The incomplete file is then emptied. */
   maker?: AbortSignal;
 }
 

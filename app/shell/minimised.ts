@@ -5,13 +5,13 @@ import type { Page } from './page.ts';
 const ASK_EVERY_MS = 1000;
 
 export interface MinimisedWatch {
-  /** Call it with true when the page is hidden, and with false when it is visible again. */
+  /** Call this with true when the page becomes hidden, and with false when it is visible again. */
   hidden(value: boolean): void;
-  /** Call it when the program itself minimises the window: its pages are then never reported as hidden. */
+  /** Call this when the program itself minimises the window, so that the page isn't reported as hidden. */
   expect(): void;
 }
 
-/** Keeps work going in a minimised window: until it is restored, the browser treats its pages as visible and paints them. */
+/** Keeps work going in a minimised window: the browser treats its page as visible until the window is restored. */
 export function watchMinimised({ protocol, ended }: Browser, page: Page, tell: (minimised: boolean) => void): MinimisedWatch {
   let isHidden = false;
   let isMinimised = false;

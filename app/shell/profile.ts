@@ -36,9 +36,9 @@ const MAX_INSTALL_FAILURES = 3;
 export interface Profile {
   /** True if the profile is new or its page isn't installed. After too many failed installs, a missing page no longer counts. */
   readonly needsSetUp: boolean;
-  /** Reads the browser's name and installs the page, in a separate browser without a window. Fails if the browser is too old. */
+  /** Reads the browser's user agent and tries to install the page, without showing a window. Fails if the browser is too old. */
   setUp(loopback: LoopbackProxy, title: string): Promise<void>;
-  /** Starts the browser so that it opens the workspace instead of an empty tab. */
+  /** Starts the browser with the installed page, or with an empty page if none is installed. */
   start(): Browser;
   /** Makes the running browser open an empty private window without an address bar. */
   askForPrivateWindow(browser: Browser, background: string): Promise<void>;

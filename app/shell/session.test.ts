@@ -20,7 +20,7 @@ it.each([
   expect((await session.answer(request)).status).toBe(status);
 });
 
-it('saves a file that the page made, completely or not at all', async () => {
+it('saves a file that a page made, and reports an incomplete one', async () => {
   const session = createSession({ origin: ORIGIN, title: '', icon: '' });
   const folder = mkdtempSync(join(tmpdir(), 'session-'));
   session.onDownload(async download => ({

@@ -1,4 +1,4 @@
-// An account's own prices. Those of a studio also apply to its employees.
+// Prices that the administration sets for one account. The prices of a studio also apply to its employees.
 import { billingUnit } from '../../app/rules/prices.ts';
 import type { Account } from '../account/accounts.ts';
 import { type Call, isJson, type Json, Refusal, type Route } from '../core/http.ts';

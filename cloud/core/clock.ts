@@ -1,4 +1,4 @@
-/** The cloud's own time. Tests move it by hand or let it run faster. The progress of every task depends on it. */
+/** The simulated cloud's own time, which decides how far its tasks are. Tests can move this time or let it run faster. */
 export interface Clock {
   now(): number;
   /** Waits in the cloud's time: a clock that runs a hundred times faster waits a hundredth. */
@@ -14,7 +14,7 @@ export function createClock(o: { speed?: number; at?: number } = {}): Clock {
   const sleepers = new Set<{ due: number; timer?: ReturnType<typeof setTimeout>; wake(): void }>();
   const now = () => base + (Date.now() - since) * speed;
 
-  /** Ends the waits that are due and sets the other timers again: a jump or a change of speed moves the end of every wait. */
+  /** Ends the waits that are due, and sets new timers for the others. */
   const settle = () => {
     for (const sleeper of sleepers) {
       clearTimeout(sleeper.timer);

@@ -12,7 +12,7 @@ import type { Journey, JourneyTools } from '../journey.ts';
 import { atDisk, atRequest, type Round, startKills } from '../kills/index.ts';
 
 export default {
-  title: 'A new version downloads although the connection breaks, is installed when the user asks, and a failure is reported',
+  title: 'An update continues after a broken download, is installed when the user asks, and reports a failed installation',
   rounds: 6,
   run: async tools => {
     await Promise.all([update, killDuringUpdates].map(part => inFolder(place => part(tools, place))));
@@ -32,7 +32,7 @@ type Action = 'info' | 'check' | 'restart';
 const ask = (app: App, action: Action) =>
   app.page.evaluate(action => window.DaveduClientRelease!.appUpdates!(action), action) as Promise<AppUpdateInfo>;
 
-/** Checks for updates and waits until this version is ready or has failed. Until then an older one may still be ready. */
+/** Checks for updates, and waits until this version is ready or has failed. */
 async function check(app: App, version: string): Promise<AppUpdateInfo> {
   let info = await ask(app, 'check');
   await app.until(async () => {
@@ -99,7 +99,7 @@ async function update({ start, tell }: JourneyTools, place: string): Promise<voi
     assert.equal((await check(app, '1.4.0')).status, 'ready');
     assert.match(fetched(), /^200 for all, 206 for bytes=[1-9]\d*-$/);
     assert.equal(await restart(), '1.4.0');
-    tell('the download was cut off and continued from there; after the restart the new version opened its workspace');
+    tell('the download was cut off and then continued; after the restart the new version was running');
 
     // This installer differs from the last one only before the padding.
     const third = makeInstaller('1.5.0', { padding, exitCode: 3 });
@@ -118,12 +118,12 @@ async function update({ start, tell }: JourneyTools, place: string): Promise<voi
     const refused = await generate();
     assert.deepEqual([refused.status, refused.body.requiredVersion], [426, '1.5.0']);
     assert.equal((await app.request('GET', '/api/user/tasks')).status, 200);
-    tell('after a failed delta the whole installer was downloaded; then the required version blocked only new generations');
+    tell('after a failed delta the whole installer was downloaded; the required version then blocked new generations');
 
     assert.equal(await restart(), '1.4.0');
     assert.match((await ask(app, 'info')).installError, /^上次自动安装未完成/);
     assert.equal((await ask(app, 'info')).status, 'ready');
-    tell('the installer failed: the old version opened again and says so');
+    tell('the installer failed: the old version opened again and reported the failure');
 
     publish('1.6.0', makeInstaller('1.6.0'), { updateMode: 'urgent' });
     app.cloud.arm('burst', { match: { path: /^\/releases\// }, times: 2 });
@@ -152,7 +152,7 @@ const MOMENTS = {
   'restart: the installation has just been allowed': atDisk('after', 'write', /\.commit$/, crash),
 };
 
-/** Kills the program during updates. Only updates that it has allowed may be installed, and it must always start again. */
+/** Kills the program during updates. Only updates that the program has allowed may be installed, and it must start again. */
 async function killDuringUpdates(tools: JourneyTools, place: string): Promise<void> {
   const [installed, releases] = [join(place, '应用 程序'), join(place, 'releases')];
   installProgram(installed, '1.3.0');

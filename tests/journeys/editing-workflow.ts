@@ -1,4 +1,4 @@
-// The editing page as a project's workflow uses it: in a frame, controlled through its window object.
+// The editing page in a frame, controlled through `window.RozudovuAutoEdit`.
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';

@@ -1,4 +1,3 @@
-// A click on "开始生成" makes one video and one payment, wherever the program is killed.
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import type { ElementHandle, Frame } from 'puppeteer-core';
@@ -48,7 +47,7 @@ const OWN_TROUBLES: Record<string, Trouble> = {
 };
 
 export default {
-  title: 'A video is made once, paid once and never lost, although the program is killed between the click and the answer',
+  title: 'Each video is paid for at most once, and no paid video is lost, even if the program is killed before the answer',
   async run(tools) {
     const kills = await startKills(tools, { as: 'demo' });
     const { app } = kills;

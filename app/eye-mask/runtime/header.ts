@@ -1,4 +1,4 @@
-// Size and orientation of an encoded picture, read before any decoder sees it: a small file can unpack to gigabytes.
+// Reads the size and orientation of a picture before it is decoded, because a small file can unpack to gigabytes.
 
 export const MAX_SIDE = 8192;
 const MAX_AREA = 4_500_000;

@@ -25,7 +25,7 @@ export interface EditingManifest {
   /** The `episodeKey` of the chosen episode. Missing if the manifest covers all episodes. */
   episodeScope?: string;
   clips: ManifestClip[];
-  /** The places of the selected shots that have no saved video. */
+  /** The places of the shots that have no saved video. */
   missing: number[];
 }
 
@@ -59,7 +59,7 @@ export function validateEditingManifest(value: unknown, owner: string, projectId
   return manifest as EditingManifest;
 }
 
-/** Two manifests have the same signature if they contain the same clips of the same run. */
+/** Manifests with the same run, episode and clips have the same signature. */
 export function editingSignature({ owner, projectId, runId, clips, episodeScope, episodeId }: EditingManifest): string {
   const parts: unknown[] = [owner, projectId, runId, clips.map(clip => [clip.index, clip.assetId, clip.version])];
   if (episodeScope && episodeScope !== ALL_EPISODES) parts.push(episodeScope);

@@ -8,7 +8,7 @@ const ROW = {
   resolutions: [{ resolution: '720p', price: 0.18, apiPrice: null }, { value: '4k' }],
 };
 
-test('makes examples only for offered models and tiers with a price, and quotes them for the shell', () => {
+test('makes examples only for offered models and resolutions with a price, and escapes quotes for the shell', () => {
   const rows = [{ archived: '0' }, { archived: '1' }, { apiEnabled: false }, { modelEnabled: 0 }].map(more => ({
     ...ROW,
     ...more,

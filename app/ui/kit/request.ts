@@ -1,5 +1,4 @@
-// Same-origin JSON requests for all pages. What differs between callers (limits, texts, whether "ok: false" is a failure) is an
-// option, so that no page needs a request function of its own.
+// Same-origin JSON requests. Options set what differs between pages: limits, texts, and whether "ok: false" is a failure.
 import { deadline } from '../../rules/deadline.ts';
 import { Failure, type FailureFields, messageOf } from '../../rules/failure.ts';
 import { parsePieces, readPieces } from '../../rules/long-json.ts';
@@ -8,7 +7,7 @@ import { retryAfterMs } from '../../rules/waits.ts';
 import { localMode } from './desktop.ts';
 import { jsonBody, textBody } from './long-text.ts';
 
-/** The server answered with a failure. `reply` is the whole answer, for fields that only one caller reads. */
+/** Thrown when the server refuses, or when its answer can't be read. `reply` is the parsed answer. */
 export class RequestFailure extends Failure {
   readonly reply: Record<string, unknown>;
   constructor(message: string, fields: FailureFields, reply: Record<string, unknown> = {}) {
@@ -28,20 +27,20 @@ export interface RequestOptions {
   text?: string | Blob;
   /** These replace headers that the other options set. */
   headers?: Record<string, string>;
-  /** The account that the request is meant for; the main process refuses it when another one is signed in. */
+  /** The account that the request is meant for. If another account has signed in, the desktop program can refuse the request. */
   owner?: string;
   timeoutMs?: number;
   /** Refuses a larger reply. */
   maxBytes?: number;
   signal?: AbortSignal;
-  /** Sends a GET request a second time if it got no reply, timed out or got a gateway error. Never repeats other requests. */
+  /** Sends a GET request a second time if the first one got no usable answer. */
   retryReads?: boolean;
   /** The message when the reply gives no reason. */
   fallback?: Text;
   timeoutText?: string;
   /** The message when the reply isn't JSON. Without this option, the text of the body. */
   unreadableText?: Text;
-  /** Makes the message from the reply. By default, the usual text for customers. */
+  /** Makes the error message from the reply. The default is `notice.error`. */
   message?: (reply: unknown) => string;
   okFalse?: 'fails' | 'passes';
 }
@@ -86,8 +85,7 @@ async function once<T>(path: string, options: RequestOptions): Promise<T> {
   try {
     const { form, text, json } = options;
     const long = form ?? (typeof text === 'string' ? textBody(text) : text) ?? (json === undefined ? undefined : jsonBody(json));
-    // Only the library on this computer accepts a stream. Other requests get a body of known length: it can be sent again, and
-    // every browser can send it.
+    // Only the library on this computer accepts a stream. For other requests, the whole body is put together first.
     const isNear = localMode() && path.startsWith('/api/library/');
     const body = long instanceof ReadableStream && !isNear ? await limit.wait(() => new Response(long).blob()) : long;
     const init: RequestInit & { duplex?: 'half' } = {
@@ -137,7 +135,7 @@ function read<T>(response: Response, pieces: string[], options: RequestOptions):
   );
 }
 
-/** Throws a `RequestFailure` if the server refuses, the caller's own reason after a cancellation, or the network's error. */
+/** Throws a `RequestFailure` if the server refuses, the signal's reason if it is aborted, and other errors if no reply comes. */
 export async function request<T = Record<string, unknown>>(path: string, options: RequestOptions = {}): Promise<T> {
   try {
     return await once<T>(path, options);

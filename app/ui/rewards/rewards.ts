@@ -56,7 +56,7 @@ export class Rewards {
     return !this.state?.adminPreview && this.state?.rechargeRequired === true;
   }
 
-  /** Why the daily gift isn't available without a recharge; empty if it is. */
+  /** Tells the user that the daily gift needs a recharge. Empty if no recharge is needed. */
   get blockedBy(): string {
     if (this.rechargeRequired)
       return '签到或补签需在最近 3 天（72 小时）内成功充值，且当前可用充值余额大于零。赠送余额不计入可用充值余额。';

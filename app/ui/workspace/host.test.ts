@@ -94,7 +94,7 @@ test('only the shown page can change the window’s address, and its route messa
   expect(document.title).toBe('灯会 · 画布');
 });
 
-test('the pages of a deleted project are closed, but only when the project list reports the deletion', () => {
+test('a deleted project’s chat is closed when the project list reports the deletion, but not when a chat does', () => {
   for (const page of ['chat', 'novel-script', 'ai-toolbox']) navigate(`/${page}?project=gone`);
   navigate('/chat?project=stays');
   say(shown(), { type: 'project-deleted', projectId: 'gone' });

@@ -1,5 +1,4 @@
-// Tells the user when a long step of the script studio has ended while another page is shown. The studio's page reports it to the
-// host, which shows the notice over the current page and opens the studio on request.
+// Shows a notice when a long task of the script studio has ended and the user is somewhere else. The notice can open the studio.
 import type { HostMessage, StudioCompletion } from '../kit/page/frame-client.ts';
 import type { StudioNotices } from '../kit/page/studio-notices.ts';
 import { type WorkspaceView, windowOf } from './frames.ts';
@@ -49,7 +48,7 @@ export function createStudioTasks(host: StudioTaskHost) {
       });
     },
 
-    /** Called when the account's session ends. Its notices no longer apply. */
+    /** Removes the notices when the account's session ends. */
     end(): void {
       session += 1;
       notices?.clear();

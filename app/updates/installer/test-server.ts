@@ -31,7 +31,7 @@ export function releaseServer() {
     files: new Map<string, Uint8Array>(),
     /** Answers that replace the server's. Each is used for one request of a file. */
     faults: [] as Fault[],
-    /** Paths and ranges of the files that were asked for. */
+    /** For each request of a file: the file's name, and the requested range or "whole". */
     asked: [] as string[],
     orders: [] as RestartOrder[],
 

@@ -94,7 +94,7 @@ export const isCompressed = ({ headers }: Response) => (headers.get('content-enc
 export const hasOtherLength = ({ headers }: Response, bytes: number) =>
   headers.has('content-length') && headers.get('content-length') !== String(bytes);
 
-/** Holds a transfer to its average rate. */
+/** Slows a transfer down to its `maxRate` on average. */
 export class RateLimiter {
   private readonly began = performance.now();
   private received = 0;

@@ -9,7 +9,7 @@ import type { PageBundleManifest } from '../../rules/releases.ts';
 const PAUSE_AFTER_MS = 5;
 
 /**
- * Fails unless every listed file is in the folder itself and has the listed content. The calls are synchronous: hundreds of
+ * Fails if a listed file is missing or changed, is a link, or lies outside the folder. The calls are synchronous: hundreds of
  * small files are read at each start, and asynchronous calls would take longer than the reads.
  */
 export async function verifyFiles(root: string, { files }: Pick<PageBundleManifest, 'files'>): Promise<void> {

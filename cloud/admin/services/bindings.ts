@@ -1,5 +1,5 @@
-// Each video model has copies of some settings of its provider and of the upscale service, because users' requests read only the
-// model. Every change of a provider, of the upscale service or of a model updates these copies in the same step.
+// Video models have copies of some settings of their provider and of the upscale service, so that a user's request needs to read
+// only the model. Change these settings through `changeAndUpdateModels`, which updates the copies.
 import type { ProviderOptions } from '../../../app/rules/video-models.ts';
 import type { Json } from '../../core/http.ts';
 import type { Cloud } from '../../index.ts';

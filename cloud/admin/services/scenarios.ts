@@ -1,4 +1,4 @@
 export const SERVICE_SCENARIOS = {
-  'upstream.down': 'The upstream service that the administration asks for models, a test picture or a balance gives no answer.',
+  'upstream.down': 'Upstream services do not answer when the administration asks for models, a test picture or a balance.',
   'upstream.balance': 'The platform whose balance is checked has the raw balance `value` from now on.',
 } as const;

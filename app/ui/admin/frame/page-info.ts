@@ -3,7 +3,7 @@ import type { IconName } from '../../kit/design/icon.tsx';
 export interface PageInfo {
   title: string;
   subtitle: string;
-  /** For administrators other than the super administrator, if it differs. */
+  /** Replaces `subtitle` for administrators other than the super administrator. */
   ordinarySubtitle?: string;
   icon: IconName;
 }
@@ -36,7 +36,7 @@ export const pageInfo = {
 
 export type TabKey = keyof typeof pageInfo;
 
-/** The tabs that share the sidebar's entry "财务管理". The labels are for the tab bar inside it. */
+/** The tabs behind the sidebar's entry "财务管理", with their labels in the tab bar. */
 export const FINANCE_TABS = [
   { value: 'ledger', label: '余额流水' },
   { value: 'payments', label: '在线充值' },

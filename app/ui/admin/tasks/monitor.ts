@@ -1,5 +1,5 @@
-// One page of all users' tasks, read again two seconds after each reply while the tab is in view. Only one request runs at a
-// time. A request of the operator replaces the running one; a request of the timer waits for it.
+// Shows the tasks of all users page by page, and refreshes the page every few seconds. If the operator asks for another list, the
+// running list request is aborted. An automatic refresh waits until the running request has ended.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { inView } from '../../kit/page/visible.ts';
@@ -103,7 +103,7 @@ export class TaskMonitor {
     this.tasksPage = 1;
   }
 
-  /** Never throws: errors are shown in the table and in the page's error line. */
+  /** Shows errors itself instead of throwing. */
   async loadTasks({ background = false } = {}): Promise<void> {
     if (background && this.reading) {
       this.taskRefreshPending = true;
@@ -296,7 +296,7 @@ export class TaskMonitor {
     }, waitMs);
   }
 
-  /** Several calls lead to only one request, shortly after the running one has ended. */
+  /** Refreshes the list soon, but not while a request is running. Several calls cause one refresh. */
   private requestAdminTaskRefresh(): void {
     if (this.admin.tab !== 'tasks' || !inView() || this.taskRefreshPending) return;
     this.taskRefreshPending = true;

@@ -1,4 +1,4 @@
-// How the console names, classes, finds and orders accounts.
+// How the administration console names, filters and sorts accounts.
 import type { ConsoleData } from '../frame/data.ts';
 import type { UserAccount } from '../frame/records.ts';
 
@@ -73,7 +73,7 @@ export function findUsers(users: readonly UserAccount[], { search, type, team, s
   return matches.sort((a, b) => a.admin - b.admin || b.balance - a.balance || b.exact - a.exact).map(match => match.user);
 }
 
-/** Returns all studios, the owners of all employees, and the chosen owner, even if it is no longer one of these. */
+/** The choices of the filter for a studio's employees: all studios, other owners of employees, and the studio chosen now. */
 export function ownerOptions(users: readonly UserAccount[], chosen: string): { value: string; label: string }[] {
   const owners = new Map<string, string>();
   for (const user of users) if (user.role === 'studio') owners.set(user.username, user.loginName || user.username);

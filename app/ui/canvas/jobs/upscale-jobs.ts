@@ -1,4 +1,4 @@
-// Older boards may hold upscale jobs. They are followed to their end; none is ever submitted from here.
+// Older boards may hold upscale jobs. This file asks the cloud how they went. It never submits one.
 import { resourcePath } from '../../../rules/cloud-paths.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';
@@ -32,7 +32,7 @@ async function readUpscale({ owner, sourceId, upscaleId, payload }: CanvasUpscal
   );
 }
 
-/** Updates the job from the cloud. Returns false if the cloud doesn't know the upscale. */
+/** Updates the job from the cloud. Returns false if the upscale's id is still unknown. */
 async function check({ job, apply }: Watch<CanvasUpscaleJob>): Promise<boolean> {
   const found = await readUpscale(job);
   job.upscaleId ||= found?.id;

@@ -1,4 +1,4 @@
-// Switches between the library and a board: opening, importing, exporting and deleting. The address has the open board's id.
+// Opens, imports, exports and deletes boards, and shows the list of boards. The page's address contains the open board's id.
 import { offerDownload } from '../../kit/media/save-file.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import { exportBoard, importBoard } from '../board/board-file.ts';

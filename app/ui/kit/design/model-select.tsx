@@ -100,9 +100,7 @@ export function enhanceInferenceSelect(select: HTMLSelectElement | null): Enhanc
     );
   };
 
-  trigger.addEventListener('click', event => {
-    // Otherwise a click inside a label would also click the hidden select.
-    event.preventDefault();
+  trigger.addEventListener('click', () => {
     if (select.disabled) return;
     search = '';
     draw();

@@ -1,6 +1,6 @@
 /**
  * Creates a project. The page chooses the id and stores it before the request is sent. If the answer is lost, the next try uses
- * the same id, so that there is never a second project or a second folder.
+ * the same id, so that no second project is created.
  */
 import type { VNode } from 'preact';
 import { Failure, messageOf } from '../../../rules/failure.ts';
@@ -21,7 +21,7 @@ interface PendingCreation {
   name: string;
   projectKind?: 'studio' | 'canvas';
   folderToken?: string;
-  /** The path of that folder, only to show it to the user. */
+  /** The path of the chosen folder, shown to the user. */
   folder?: string;
 }
 

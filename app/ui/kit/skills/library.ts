@@ -36,7 +36,7 @@ export interface SkillEditor {
   id: string;
   fields: EditorFields;
   skillPackage: SkillPackage | null;
-  /** Files of the entry that are no longer on the disk, and not in `skillPackage`. */
+  /** Files of the entry that are missing on the disk. `skillPackage` doesn't contain them. */
   lost: string[];
   baseline: string;
 }
@@ -81,7 +81,7 @@ export class SkillLibrary {
     });
   }
 
-  // ---- The list
+  // ---- The list and its buttons
 
   shown(): SkillEntry[] {
     const wanted = this.search.trim().toLocaleLowerCase();
@@ -260,8 +260,8 @@ export class SkillLibrary {
   }
 
   /**
-   * Called when a save was refused. If the entry has been changed or deleted elsewhere, the next save builds on its new state.
-   * What the user typed stays.
+   * Called when a save was refused. If the entry was changed elsewhere, the next save overwrites those changes. If the entry was
+   * deleted, the next save creates a new one.
    */
   private async takeNewer(editor: SkillEditor, refusal: Failure): Promise<never> {
     const { entry } = editor;

@@ -1,4 +1,4 @@
-// Splits generated texts with every splitting function. A split must cover its source exactly, or refuse with a known message.
+// Splits generated texts in many ways. The joined parts must equal the source, or the split must refuse with a known message.
 import { describe, expect, it } from 'vitest';
 import { splitIntoShots } from '../../../../cloud/studio/story/shots.ts';
 import { Failure } from '../../../rules/failure.ts';
@@ -138,9 +138,9 @@ describe('generated texts', { timeout: 120_000 }, () => {
   });
 });
 
-// Finds code that gets very slow on long texts. Reading a text of this size once takes a moment. Code that reads the rest of the
-// text again from every line or character reaches the time limit.
-describe('long texts that are slow if they are read repeatedly', { timeout: 240_000 }, () => {
+// Code that reads the rest of a text again at each line or character needs minutes for texts of this size. It then fails at the
+// time limit.
+describe('long texts', { timeout: 240_000 }, () => {
   const padded = (start: string) => `${start}${' '.repeat(1_000_000)}x`;
   const filled = (unit: string, before = '') => before + unit.repeat(199_000 / unit.length);
   const scanners = [scriptCutPoints, detectScriptSections, studioSceneHeadings, inspectSegmentPrompt, referenceExecutionText];
@@ -155,7 +155,7 @@ describe('long texts that are slow if they are read repeatedly', { timeout: 240_
       ),
     ],
     ['many levels', [Array.from({ length: 600 }, (_, level) => `${' '.repeat(level)}1. 远景\n`).join('')]],
-  ])('are still split quickly: %s', (_name, hard) => {
+  ])('are split within the time limit: %s', (_name, hard) => {
     for (const source of hard) {
       for (const [, split] of SPLITS) expect((attempt(split, source)?.join('') ?? source) === source).toBe(true);
       for (const scan of scanners) {

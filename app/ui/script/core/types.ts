@@ -1,5 +1,4 @@
-// The records of a project's script draft, as they are stored. Lengths and offsets count UTF-16 units, times are
-// milliseconds. The limits of every field are checked in draft-validation.ts.
+// The records of a project's script draft, as they are stored. `draft-validation.ts` checks them when a backup is restored.
 import type { AssetKind } from '../../../rules/asset-kinds.ts';
 import type { StyleChoice, StyleRef } from '../../../rules/studio-styles.ts';
 
@@ -7,7 +6,7 @@ export type { AssetKind, StyleChoice, StyleRef };
 
 type ByKind<T> = Partial<Record<AssetKind, T>>;
 
-/** A Skill or template of the personal library that a prompt was taken from. */
+/** The Skill or template that a prompt was taken from. */
 export interface SkillRef {
   id: string;
   name: string;
@@ -50,7 +49,7 @@ export interface ManualRules {
   suffix: string;
 }
 
-/** The settings with their defaults, as `studioSettings` reads them. The draft may hold any part of them. */
+/** The settings with their defaults, as `studioSettings` returns them. The draft may contain only some of them. */
 export interface StudioSettings extends ExtractionOptions {
   style: string;
   styleChoice?: StyleChoice | null;
@@ -108,7 +107,7 @@ export interface StudioRequestInput {
   continuityContext?: string;
 }
 
-/** What is added to an input when it is saved, before it is sent. */
+/** Added to the input when the request is saved, before it is sent. */
 interface RequestIdentity {
   requestId: string;
   projectId: string;
@@ -144,13 +143,13 @@ interface PlanRequest extends RequestIdentity {
   instructions: string;
 }
 
-/** A record on which a paid request is saved before it is sent. */
+/** A record in which a paid request is saved before it is sent. */
 export interface RequestHolder<Request = StudioRequest> {
   /** A request that was sent, or is about to be sent, and whose answer hasn't been processed yet. */
   request?: Request;
   /** The last request that ended without a usable answer. */
   failedRequest?: Request;
-  /** True if the user stopped waiting and the cloud didn't know the request. Removed when the request is sent or read again. */
+  /** True if the user stopped waiting while the cloud didn't know the request. */
   resubmit?: boolean;
 }
 
@@ -190,7 +189,7 @@ export interface StudioAsset extends AssetImage {
   kind: AssetKind;
   name: string;
   description: string;
-  /** Verbatim quotes of the source; empty only for a manual asset. */
+  /** Quotes from the source text. A manual asset may have none. */
   evidence: string[];
   prompt: string;
   /** The character version whose face and body this version must keep. */
@@ -252,7 +251,7 @@ export interface ShotSlice {
 export interface StudioShot extends ShotSlice, RequestHolder {
   id: string;
   prompt: string;
-  /** Chosen by hand; absent means matched by name. */
+  /** The assets that the user has chosen. Without this list, assets are matched by name. */
   assetIds?: string[];
   edited?: boolean;
   /** The instructions of the request whose answer became the description. */
@@ -374,7 +373,7 @@ export interface AdaptationResult extends EpisodePart {
 }
 
 export interface EpisodeAdaptation extends RequestHolder<AdaptationRequest> {
-  /** The novel text as it was sent; never changed afterwards. */
+  /** The novel text that was sent. */
   source: string;
   result?: AdaptationResult;
   requestId?: string;
@@ -410,7 +409,7 @@ export interface StudioEpisode {
   summary: string;
   notes: string;
   adaptation?: EpisodeAdaptation;
-  /** The only place for an extraction in older drafts. A kind that is stored here is not in `assetBatches`. */
+  /** One extraction is stored here, and the others in `assetBatches`. Older drafts have only this one. */
   assetBatch?: StudioBatch;
   assetBatches?: ByKind<StudioBatch>;
   shotBatch?: StudioBatch;
@@ -420,7 +419,7 @@ export interface StudioEpisode {
   assets?: StudioAsset[];
   segmentRepair?: SegmentRepair;
 
-  // Needed only for drafts of older versions, which cut a novel into parts by length.
+  // Needed only for drafts of older versions.
   source: string;
   start: number;
   end: number;
@@ -462,7 +461,7 @@ export interface NovelScriptDraft {
   imageBatchSettings?: ImageBatchSettings;
   assetImagePrompts?: ByKind<string>;
 
-  // Needed only for drafts of older versions: for their history, and to read their requests again.
+  // Needed only for drafts of older versions.
   source: string;
   mode: 'script' | 'outline';
   count: number;

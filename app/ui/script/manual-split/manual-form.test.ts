@@ -39,7 +39,7 @@ it('saves only when the preview matches the input, and saves an edited text as a
   expect(applyManual.mock.calls[0]?.[0]).toMatchObject({ target: null, shots: { length: 51 } });
 });
 
-it('takes over edits from the other tab and keeps the chosen rule, unless the user has typed other text here', () => {
+it('shows edits that were made on the other tab, unless the user has typed a text here', () => {
   const { form, episode } = opened();
   episode.script = '镜头1：丙';
   form.resume();
@@ -71,11 +71,11 @@ it('keeps typed text when another episode is selected, until the text is saved o
   expect(shown()[0]).toBe('镜头1：别集');
 });
 
-it('never replaces a novel text that still waits for its screenplay', () => {
+it('saves the shots as a new episode if the selected one is a novel that has no screenplay yet', () => {
   expect(opened({ inputKind: 'novel' }).form.state().preview?.target).toBeNull();
 });
 
-it('saves once when the button is pressed twice, and keeps its preview when the save fails', async () => {
+it('saves once when the button is pressed twice, and keeps the preview when the save fails', async () => {
   const { form, applyManual, closeIntake } = opened();
   applyManual.mockRejectedValueOnce(new Error('保存失败'));
   await Promise.all([form.save(), form.save()]);

@@ -73,7 +73,7 @@ export function createStudioCompletion(
     const notice = unanswered.get(reply.id);
     unanswered.delete(reply.id);
     if (!notice || reply.type === 'studio-task-dismiss') return;
-    // If this fails, the account or the project has changed, and the result doesn't matter here any more.
+    // Ignore failures: usually the account or the project has changed, so the result doesn't matter here any more.
     (reply.type === 'studio-task-open' ? open(notice) : present(notice)).catch(() => {});
   }
 

@@ -1,7 +1,6 @@
 // How the page, the studio and the studio's plug-ins use each other.
 //
-// The screen is one Preact tree drawn from the draft. No code updates a control directly: after a change, call `render`, and
-// every component reads its values from the studio again.
+// The screen is drawn from the draft. After a change, call `render`: the components then read their values again.
 import type { ComponentChildren, ComponentType } from 'preact';
 import type { RequestProgress, SendRequest } from '../../kit/durable-request.ts';
 import type {
@@ -23,24 +22,24 @@ export type TaskScope = 'adaptation' | 'episodes' | 'shots' | 'batch' | 'assets'
 export interface StudioHost {
   readonly projectId: string;
   owner(): string;
-  /** Undefined until the draft is loaded. Clearing or restoring it replaces this object, so compare the objects after a wait. */
+  /** Undefined until loaded. Clearing or restoring the draft gives a new object, so compare the objects after an `await`. */
   draft(): NovelScriptDraft | undefined;
-  /** False after the session has ended, and while the page is being hidden. */
+  /** False once the session has ended or the page is closing. */
   active(): boolean;
   locked(): boolean;
-  /** Throws if the draft must not be changed now: the account or project has changed, or another window has saved the draft. */
+  /** Throws if the draft must not be changed now, for example because another window has saved it. */
   guard(): void;
-  /** Calls `guard`, makes the change, starts a save and redraws. Shows errors as status. Does nothing while the page is busy. */
+  /** Changes the draft and saves it. Errors appear in the status line. While the page is busy, the change isn't made. */
   edit(change: () => void): void;
-  /** `edit` for a keystroke: keystrokes that follow one another are saved together. */
+  /** Like `edit`, but for typing: several keystrokes are saved together. */
   type(change: () => void): void;
-  /** With `archiveCurrent`, the same write makes a restore point of what was stored before. */
+  /** With `archiveCurrent`, the draft as it was last saved becomes a restore point. */
   save(options?: { archiveCurrent?: boolean }): Promise<void>;
-  /** Settles when every started save is written. */
+  /** Saves typed text, and waits until all saves are done. */
   flush(): Promise<void>;
-  /** Redraws the whole page, calling the studio's `beforeRender` first. Several calls in a row may cause one redraw. */
+  /** Redraws the page soon. Several calls in a row cause one redraw. */
   render(): void;
-  /** Reloads the model list for the studio's `task` and `purpose`. */
+  /** Reloads the list of models if the current step needs a model. */
   models(): Promise<void>;
   /** Unless `syncProduction` is false, the page also hands the text to the studio's `showStatus`. */
   status(text: string, error?: boolean, syncProduction?: boolean): void;
@@ -49,7 +48,7 @@ export interface StudioHost {
   download(name: string, content: string): void;
   request: SendRequest;
   busy(value: boolean): void;
-  /** Checks the service for a paid action and gives the id of the model to use. */
+  /** Call this before a paid request. Throws if the service isn't ready; returns the id of the model to use. */
   preflight(action: 'extract' | 'split' | 'analyze' | 'adapt', input: PreflightInput): Promise<string>;
 }
 
@@ -72,7 +71,7 @@ export interface Activity {
 /** One run of long work. A scope has at most one active task. */
 export interface StudioTask extends Activity {
   readonly scope: TaskScope;
-  /** True after the user, a conflict or the closing of the page has asked the task to stop. */
+  /** True once the task has been asked to stop. */
   stop: boolean;
   /** True after one parallel worker has failed. The others must end too. */
   halt: boolean;
@@ -85,10 +84,10 @@ export interface StudioTask extends Activity {
   progress(label: string, done: number, total: number): void;
 }
 
-/** Where the user is. Nothing of it is saved in the draft. */
+/** Where the user is in the studio. The draft doesn't contain this. */
 export interface StudioView {
   step: StudioStep;
-  /** True while no art style is chosen. The user can't open any other step then. */
+  /** True while the user has to choose an art style first. Other steps can't be opened then. */
   stylePending: boolean;
   filter: AssetFilter;
   assetScope: 'current' | 'all';
@@ -105,21 +104,21 @@ export interface WorkbenchState extends StudioView {
 }
 
 /**
- * Given to every plug-in: the host, the studio's state, and its operations. A plug-in's factory may only store it, because the
- * operations don't work until the studio is built. Operations without a return value show their own failures.
+ * What a plug-in can use: the host, the studio's state, and its operations. Don't call the operations in a plug-in's factory,
+ * because the studio isn't built yet. Operations such as `openAi` show their own failures.
  */
 export interface StudioContext extends StudioHost {
   readonly view: Readonly<StudioView>;
   /** The open draft. The `assets` of its episodes are taken from the project's shared list. */
   draft(): NovelScriptDraft | undefined;
   episode(): StudioEpisode | undefined;
-  /** True when nothing can be edited: `blocked` is true, or a task is changing what this step shows. */
+  /** True while the current step can't be edited. */
   locked(): boolean;
   /** True while the page is locked, or an operation on an episode is being saved. */
   blocked(): boolean;
   /** True while an operation on an episode is being saved. */
   processing(): boolean;
-  /** True while any task is active. The page then disables its own text fields, import, clear and model controls. */
+  /** True while any task is active. */
   hasWork(): boolean;
   closed(): boolean;
   adaptationMode(): boolean;
@@ -129,12 +128,12 @@ export interface StudioContext extends StudioHost {
   /** Runs a handler and shows its failure through `message`. */
   attempt(work: () => unknown): void;
 
-  /** Runs work as the task of a scope. Gives the finished task, or nothing when the start was refused. */
+  /** Runs the work as this scope's task. Returns the ended task, or undefined if the task couldn't start. */
   start(work: (task: StudioTask) => Promise<void>, scope: TaskScope): Promise<StudioTask | undefined>;
   /** The latest task of a scope, running or ended. */
   taskOf(scope: TaskScope): StudioTask | undefined;
   stopAdaptation(): void;
-  /** Announces an applied and saved adaptation. */
+  /** Call this when an adaptation has been applied and saved. Shows the screenplay, or a notice that leads to it. */
   completeAdaptation(episode: StudioEpisode): void;
 
   switchStep(step: StudioStep): void;
@@ -153,7 +152,7 @@ export interface StudioContext extends StudioHost {
   prepareAi(): void;
   /** "手动切分镜": checks the episode, then has the workbench open its manual tab. */
   openManual(): void;
-  /** Called when the user has closed the intake dialog. */
+  /** Leaves the step that needs the intake dialog. Otherwise the dialog would open again. */
   exitImport(): void;
   applyManual(snapshot: ManualSplitSnapshot): Promise<void>;
 
@@ -168,32 +167,32 @@ export interface Plugin {
   close(): void;
 }
 
-/** Everything about characters, scenes, props and the art style. */
+/** The panels for characters, scenes, props and the art style. */
 export interface AssetPanels extends Plugin {
-  /** Called before every redraw: loads the style catalog, checks the library on the assets step, and the like. Must be fast. */
+  /** Called before a redraw, so it must be fast. */
   update(): void;
   style: {
     name(): string;
     templateName(purpose: string): string;
     refresh(): void;
   };
-  /** The style step. `ratio` is the studio's ratio field, for its header. */
+  /** The style step. `ratio` is the field for the picture ratio, shown in the step's header. */
   StylePanel: ComponentType<{ ratio: ComponentChildren; welcome?: ComponentChildren }>;
-  /** The content of the fold "提取设置". `modelChoice` is the page's model field. */
+  /** The content of the section "提取设置". `modelChoice` is the page's model field. */
   ExtractionSettings: ComponentType<{ modelChoice: ComponentChildren }>;
   /** Returns true if the kind is now selected, and false if that was refused. */
   selectKind(kind: AssetKind): Promise<boolean>;
-  /** The media bar, the progress lines, and the row with `filters`, which are the studio's category buttons. */
+  /** The tools above the assets. `filters` are the studio's category buttons. */
   Tools: ComponentType<{ filters: ComponentChildren }>;
-  /** `appearances` is the line "出场：…", given in the view of the whole project only. */
+  /** `appearances` is the line "出场：…". Only the view of the whole project shows this line. */
   AssetCard: ComponentType<{ asset: StudioAsset; appearances?: string }>;
-  /** An asset's small picture, or an empty frame. */
+  /** An asset's small picture. Without a picture, it shows the end of the asset's name. */
   AssetPicture: ComponentType<{ asset: StudioAsset }>;
   /** Returns true if the review dialog has opened. */
   openReview(episode: StudioEpisode, kind?: AssetKind): boolean;
   openAsset(asset: StudioAsset): void;
   openLibrary(): void;
-  /** The picker "选择分镜提示词". It shows what `apply` throws. */
+  /** Opens the picker "选择分镜提示词". If `apply` fails, the picker shows the error. */
   openShotSkills(
     current: { text: string; selected?: { id: string; name: string } },
     apply: (text: string, selected: { id: string; name: string } | undefined) => Promise<void>,
@@ -207,12 +206,12 @@ interface AdaptationPanel extends Plugin {
 }
 
 export interface Workbench {
-  /** The open tab of the intake dialog; null while it is closed. */
+  /** The open tab of the intake dialog, where a text is imported and split. Null while the dialog is closed. */
   intakeMode(): IntakeMode | null;
   open(mode: IntakeMode): void;
   /** Closes the intake dialog without asking the user. Typed text stays. */
   closeIntake(): void;
-  /** Closes the intake dialog for the user, and asks first if typed text would be lost. */
+  /** Called when the user closes the intake dialog. Asks first if typed text would be lost. */
   leaveIntake(): void;
   /** Asks the user before text typed on the manual tab is replaced. Returns false if the user wants to keep the text. */
   releaseTypedText(): Promise<boolean>;

@@ -1,5 +1,5 @@
-// The sign-in dialog: signing in, registering, a forgotten password, and the account of someone who is signed in. Every
-// input stays in it and is only hidden, so that what was typed survives a change of the view.
+// The sign-in dialog: sign in, register, set a new password, or see the account. Inputs that a view doesn't need are only hidden,
+// so that a typed account name or email address isn't lost.
 import './account.css';
 import { render, type VNode } from 'preact';
 import { pageEvent } from '../../../rules/events.ts';
@@ -34,7 +34,7 @@ const DESCRIPTIONS: Record<AuthMode, string> = {
   reset: '请输入注册邮箱和当前密码，再设置新密码。',
 };
 
-/** Drawn only once. `drawSignIn` fills it. */
+/** The frame of the dialog. `drawSignIn` draws its content. */
 export function SignInDialog(): VNode {
   return (
     <Modal id="configModal" class="sign-in" aria-labelledby="authHeading">
@@ -240,15 +240,13 @@ function drawSignIn(): void {
   render(<SignIn />, view);
 }
 
-// ---- Operations
-
 /** Redraws the dialog and tells the other places that show the account. */
 function updateAuthUserInfo(): void {
   drawSignIn();
   window.dispatchEvent(pageEvent('rozudovu:account-updated'));
 }
 
-/** Updates the account everywhere on the page. */
+/** Updates what the page shows of the account. */
 export function updateAuthUi(): void {
   const { authenticated: signed, user } = authState;
   const recharge = element('rechargeEntryBtn');

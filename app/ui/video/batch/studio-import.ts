@@ -1,5 +1,5 @@
-// Takes a storyboard from the script workbench into the project's batch: directly, or from the inbox in the key-value store.
-// The batch that it replaces is kept as a copy, and nothing starts automatically.
+// Imports a storyboard from the script workbench as the project's new batch. The storyboard is passed directly, or found in an
+// inbox in the key-value store. The old batch is kept as a copy, and the new one doesn't start automatically.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isObject, objectOf, stringOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
@@ -80,7 +80,7 @@ function batchFromStudio(payload: StudioBatchPayload, previous: BatchRecord, ass
   };
 }
 
-/** Leaves out what the composer changes in a text that the user hasn't edited: white space, and the braces of references. */
+/** Removes white space and the braces of references. The composer may change these although the user hasn't edited the text. */
 const wording = (text: string) => text.replace(/[\s{}]/g, '');
 
 /** The shots' texts as they came from the script workbench. None if a document was uploaded after that. */
@@ -93,7 +93,7 @@ function deliveredTexts({ studioTransferId, source }: BatchRecord): string[] {
   }
 }
 
-/** The numbers of the shots that the user has reworded in the batch, if the import would undo that. */
+/** The numbers of the shots that the user has reworded in the batch and that would lose the new wording in the import. */
 function rewordedShots(batch: BatchRecord, payload: StudioBatchPayload): number[] {
   const delivered = deliveredTexts(batch);
   const coming = new Set(payload.shots.map(({ text }) => wording(text)));
@@ -174,8 +174,8 @@ export class StudioImport {
   }
 
   /**
-   * Imports the storyboard in the inbox. A hidden page leaves it to a visible one. If the workbench writes another storyboard
-   * during the import, that one stays for the next call.
+   * Imports the storyboard from the inbox if the page is visible. A storyboard that the workbench writes during the import stays
+   * for the next call.
    */
   async pollInbox(): Promise<void> {
     if (this.receiving || this.session.busy || !signedInName() || !currentGenerationProjectId()) return;
@@ -188,7 +188,7 @@ export class StudioImport {
         if (this.host.isOpen()) this.session.fail(error);
         else await siteAlert(messageOf(error));
         if (inbox.get() !== text) return;
-        // Remove it before copying it: the store may not have room for both.
+        // Empty the inbox first: the store may not have room for two copies.
         inbox.remove();
         if (!retryCopy.set(text)) inbox.set(text);
       },

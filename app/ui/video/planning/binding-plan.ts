@@ -1,5 +1,5 @@
-// Chooses the project's assets that are sent with one shot prompt: its bindings. A wrong picture wastes a paid video. So an asset
-// that the prompt only mentions is never bound, and the user is asked to check it.
+// Chooses which of the project's assets are sent with a shot prompt. These are the prompt's bindings. A wrong picture wastes a
+// paid video, so if a prompt perhaps only talks about an asset, the user is asked to check it.
 import { own } from '../../../rules/records.ts';
 import { NUMBERED_TOKEN } from '../../../rules/reference-matching.ts';
 import { delimiterClass, nameKey } from '../../../rules/references.ts';
@@ -104,7 +104,7 @@ interface Picture<A> {
   place: number;
 }
 
-/** Lookup tables of the library, made once for all the shots of a batch. */
+/** Lookup tables of the library. Make them once for all shots of a batch. */
 export interface AssetIndex<A extends PlanAsset> {
   byId: ReadonlyMap<string, A>;
   byName: ReadonlyMap<string, A[]>;
@@ -113,7 +113,7 @@ export interface AssetIndex<A extends PlanAsset> {
   pictures: ReadonlyMap<string, Picture<A>[]>;
   /** All names that are searched for in a text. */
   spellings: ReadonlySet<string>;
-  /** The lengths of these names, by their first code unit, so that a text is searched once, and not once for each name. */
+  /** The lengths of these names, by first code unit. With them, a text is searched once instead of once for each name. */
   nameLengths: ReadonlyMap<number, ReadonlySet<number>>;
   names: KnownNames;
   namesAndRoles: KnownNames;
@@ -161,7 +161,7 @@ function namesIn<A extends PlanAsset>(text: string, library: AssetIndex<A>): Rea
   return places;
 }
 
-/** True if the clause says what the person or thing named at this position does, or where it is. */
+/** True if the name at this position is followed by a word for an action or a place. */
 const actsAt = (clause: string, name: string, at: number): boolean =>
   (at === 0 || /[\s，,：:]/.test(clause.charAt(at - 1))) && ACTS.test(clause.slice(at + name.length));
 
@@ -184,7 +184,7 @@ function visualClauses(text: string, chunks: readonly Chunk[]): { label: string;
 
 class Binder<A extends PlanAsset> {
   bindings: Binding[] = [];
-  /** Reminders for the user, each with the assets that it is about. A reminder is dropped if the user has chosen one of them. */
+  /** Reminders for the user, each with a list of assets. If the user has chosen one of these assets, the reminder is dropped. */
   private readonly reminders = new Map<string, readonly A[]>();
   /** The names that the prompt declares or refers to, with the assets of each name. */
   private readonly named = new Map<string, readonly A[]>();

@@ -1,5 +1,5 @@
-// Finds the marks that structure a shot prompt: brackets, quotes, list decoration and field labels. Nothing here rewrites a
-// prompt. Masked text keeps its length, so that all positions stay valid.
+// Finds the marks that structure a shot prompt: brackets, quotes, list marks and field labels. Masked text keeps its length, so
+// positions in the masked text are also right in the original.
 import { nameKey } from '../../../rules/references.ts';
 
 /** The names that a prompt may mention, each under its `nameKey`. */
@@ -14,7 +14,7 @@ export const isBlank = (text: string): boolean => !text.trim();
 export const clean = (text: string): string => text.replace(/\*\*|__|`/g, '').trim();
 
 const DECORATION = /^\s*(?:(?:#{1,6}|[>\-*+•●])\s+|(?:\d+[.)、]|[一二三四五六七八九十]+[、.])\s*)*(?:\*\*|__|`)*/;
-/** The text without its heading marks, bullets, ordinals and opening emphasis. */
+/** Removes heading marks, bullets, list numbers and emphasis marks from the start of the text. */
 export const trimPrefix = (text: string): string => text.replace(DECORATION, '');
 
 // ---- Quotes
@@ -23,7 +23,7 @@ export const QUOTED = /“[^”]*”|「[^」]*」|『[^』]*』|"[^"\r\n]*"/g;
 const blanked = (text: string) => text.replace(/[^\r\n]/g, ' ');
 
 export const maskPromptQuotes = (source: string): string => source.replace(QUOTED, blanked);
-/** Blanks the words inside quotes but keeps the marks, so that speech is still found, and no word of it looks like a speaker. */
+/** Blanks the words inside quotes, but keeps the marks. Speech is still found, but its words aren't taken for a speaker. */
 export const maskSpeech = (source: string): string =>
   source.replace(QUOTED, span => span.charAt(0) + blanked(span.slice(1, -1)) + span.slice(-1));
 
@@ -66,7 +66,7 @@ export interface Group {
   end: number;
 }
 
-/** Every group that closes, inner ones too, in the order of their starts. */
+/** The bracketed parts of a text, also nested ones, sorted by where they start. */
 function groupsIn(text: string): Group[] {
   const groups: Group[] = [];
   readBrackets(text, { closed: (start, end) => groups.push({ inner: text.slice(start + 1, end - 1), start, end }) });

@@ -70,7 +70,7 @@ export function openUpscaleDialog(options: UpscaleDialogOptions): OpenDialog {
   return dialog;
 }
 
-/** Adds the button that opens the dialog to a card. If `press` is null, removes the button. */
+/** Shows the status button on a card. Removes the button if `press` is null. */
 export function placeUpscaleButton(card: HTMLElement, press: (() => void) | null): void {
   const found = card.querySelector<HTMLButtonElement>('[data-upscale-result]');
   if (!press) {

@@ -96,7 +96,7 @@ test('a disk that never answers leads to an error, and the next try opens the da
   }
 });
 
-test('a page that writes its own list keeps the tasks of another page that the cloud never accepted', async () => {
+test('when one page writes the list, refused tasks and shots from another page stay in it', async () => {
   const row = (id: string, more: object = {}) => ({
     parent_task_id: id,
     local_id: id,

@@ -5,9 +5,8 @@ import type { StoredTaskEntry, VideoTaskRecord } from './record.ts';
 export type PersistenceFailure = '' | 'account' | 'unavailable' | 'quota' | 'access' | 'unknown';
 
 class TaskList extends Store {
-  /** In display order, newest first. */
+  /** In display order. */
   readonly tasks: readonly VideoTaskRecord[] = [];
-  /** The account's stored entries, those that need recovery first. */
   readonly storedTaskEntries: readonly StoredTaskEntry[] = [];
   /** How many stored entries, from the front, have cards already. Saving the tasks keeps the entries that have no card yet. */
   readonly storedTaskLoadedCount: number = 0;
@@ -43,5 +42,5 @@ class TaskList extends Store {
 }
 export const taskList = new TaskList();
 
-/** Signals that the queue may now be able to send a task: a place is free, or an unsent task was restored. */
+/** Signals that the queue may be able to send a task now. */
 export const sendable = new Store();

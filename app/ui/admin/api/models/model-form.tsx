@@ -84,7 +84,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
   const modelApis = () => admin.data.apis ?? [];
   const mask = createMaskMode(admin);
   let draft = modelDraftOf(undefined, []);
-  /** Used as the key of the form's fields. Filling the form changes it, so that the sections of the form are folded again. */
+  /** The key of the form's fields. A new key folds the sections of the form again. */
   let fills = 0;
   let open = false;
   let cancellable = false;
@@ -108,7 +108,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
 
   const changed = (name: keyof ModelDraft) => updateDependentFields(draft, name, modelApis());
 
-  /** Selects `fallback` if no provider is selected. If the selected one doesn't exist, selects the only provider. */
+  /** Selects `fallback` if no provider is selected. Drops a selected provider that no longer exists. */
   function keepProviderChoice(fallback = ''): void {
     if (!admin.data.apis) return;
     const choice = providerChoice(draft.apiConfigId || fallback, modelApis());
@@ -261,7 +261,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
       focusDue = true;
     },
 
-    /** Called after the dialog in which a model was picked has closed: an open modal dialog would keep the focus. */
+    /** Call this after the dialog for picking a model has closed, because an open modal dialog keeps the focus. */
     takeFocus(): void {
       if (focusDue) document.getElementById('modelNameInput')?.focus({ preventScroll: true });
       focusDue = false;

@@ -55,7 +55,7 @@ export function resolveDiscoveredModel(
   return { candidate: { ...item, id, providerCallConfig } };
 }
 
-/** A Wanxiang model stores only its upstream id. Everything else, such as the activation code, comes from its provider. */
+/** A Wanxiang model's own call configuration is only its upstream id. The provider has the rest, such as the activation code. */
 function wanxiangModel(item: DiscoveredModel, { provider, models }: DiscoveryContext): DiscoveredModel {
   const sold = models.find(model => isBoundTo(model, provider) && (upstreamOf(model.callConfig) || model.id) === item.id);
   const taken = (id: string) => models.some(model => model.id === id && !isBoundTo(model, provider));
@@ -64,7 +64,7 @@ function wanxiangModel(item: DiscoveredModel, { provider, models }: DiscoveryCon
   return { ...item, id, providerCallConfig: { request_config: { upstream_model: item.id } } };
 }
 
-/** Gives the listed models the ids and call configurations that their provider needs, if it is one of the known ones. */
+/** Gives models from Linghui and Wanxiang the ids and call configurations that they need. Other models stay unchanged. */
 export function withPresets(items: DiscoveredModel[], context: DiscoveryContext): DiscoveredModel[] {
   const baseUrl = context.provider.apiBaseUrl;
   if (isLinghuiProvider(baseUrl)) return items.map(item => linghuiDiscoveredModel(baseUrl, item));

@@ -87,7 +87,6 @@ export function createTemplateDialog({ saving, save }: TemplateSaving) {
   }
 
   return {
-    /** `adminName` is what the art style calls the administrator's template. */
     open(ofKind: AssetKind, template: ExtractionTemplate, adminName: string): void {
       kind = ofKind;
       opened = template;

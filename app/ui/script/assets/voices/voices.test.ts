@@ -5,7 +5,7 @@ vi.spyOn(HTMLMediaElement.prototype, 'pause').mockReturnValue();
 
 const voice = (name: string, more = {}) => item(name, { mimeType: 'audio/wav', ...more });
 
-it('binds the only voice that fits a name or alias, keeps bound voices, and undoes a failed save', async () => {
+it('gives a character a voice if exactly one fits, keeps chosen voices, and undoes a failed save', async () => {
   const cast = [
     asset('林悦'),
     asset('裴青', { aliases: ['少卿'] }),
@@ -35,7 +35,7 @@ it('binds the only voice that fits a name or alias, keeps bound voices, and undo
   expect(cast.map(character => character.voiceId)).toEqual(['林悦 · 声线.MP3', '低音', undefined, 'gone']);
 });
 
-it('saves a typed note with "完成" and drops it with the close button', async () => {
+it('saves a typed note when "完成" is pressed, and drops the note when the dialog is closed', async () => {
   const character = asset('林悦');
   const { panels } = showPanels(draftWith([character]));
   for (const [button, saved] of [

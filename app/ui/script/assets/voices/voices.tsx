@@ -139,7 +139,7 @@ export function createStudioVoices(host: AssetHost) {
       say(`已导入 ${imported} 份音色。点击“一键关联音色”匹配角色。${failures.join('；')}`, failures.length > 0);
     });
 
-  /** Gives characters the voice that fits their name. Leaves out those that already have a voice, or that several voices fit. */
+  /** Chooses a matching voice for each character without one. If several voices match, the user has to choose. */
   const matchAll = () =>
     run(async check => {
       await readVoices(check);

@@ -93,7 +93,7 @@ test.each([
   expect([draft.episodes.length, studio.episode()?.title]).toEqual([3, title]);
 });
 
-test('the preview of a division into episodes follows the text, and confirming it applies all parts and merges', async () => {
+test('the preview of new episodes follows the text, and parts that the user merges become one episode', async () => {
   const chapters = (count: number) => Array.from({ length: count }, (_, index) => `第${index + 1}章 雨\n正文。\n`).join('');
   const { studio, draft } = testStudio({ ...draftWith(), episodes: importStudioSource(chapters(3), '小说') });
   const { partition } = studio;
