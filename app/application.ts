@@ -28,7 +28,7 @@ export const app = createApp({
   userData: startOptions.userData,
 });
 export const inUserData = (...path: string[]) => join(app.folder('userData'), ...path);
-/** The demonstration always runs on a cloud of its own. */
+/** The demonstration always runs on a simulated cloud. */
 export const simulatedCloud = startOptions.cloud || (demo ? inUserData('experience') : '');
 /** A cloud that this program itself simulates always has sample works. */
 export const samples = startOptions.sampleWorks || (simulatedCloud !== '' && !simulatedCloud.startsWith('http://127.0.0.1:'));

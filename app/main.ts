@@ -21,14 +21,14 @@ import { knowsUtf8 } from './shell/programs.ts';
 import { openProtection } from './shell/protection.ts';
 
 async function run(): Promise<void> {
-  // A failed promise that nobody waits for must not end the program: other tasks, such as saving works, continue.
+  // A failed promise that nobody waits for must not end the program: other tasks, such as saving a video, continue.
   process.on('unhandledRejection', error => console.error(error));
   // Without these two lines, a signal could open the debugger's port, and the environment could switch off the certificate check.
   if (process.platform !== 'win32') process.on('SIGUSR1', () => {});
   delete process.env['NODE_TLS_REJECT_UNAUTHORIZED'];
   // End if the test or script that started this program has died. The browser then ends too, because its pipe closes.
   process.once('disconnect', startOptions.debugging ? () => process.exit() : quitWithoutAsking);
-  // In a locale without UTF-8, the browser and the file dialogs would lose every file with a Chinese name.
+  // In a locale without UTF-8, the browser and the file dialogs can't handle Chinese file names.
   if (process.platform === 'linux' && !(await knowsUtf8())) process.env['LC_ALL'] = 'C.UTF-8';
   try {
     const origin = checkOrigin(startOptions.origin || readJson('config.json')['cloudOrigin']);
@@ -46,11 +46,12 @@ async function run(): Promise<void> {
     app.atEnd(instance.release);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quitWithoutAsking);
 
-    // Find the library before the browser starts: the first page can't wait long, but the user may take any time to answer.
+    // Find the library before the browser starts. If it is missing, the user is asked where it is, and may take any time to
+    // answer. The first page can't wait that long.
     const root = withLibrary ? await findLibrary(libraryPlaces, dialogs) : '';
     if (root === null) return quitWithoutAsking();
-    // The key store may ask for its password, so wait for it before the browser starts. Windows never asks but is slow, so there
-    // it may answer while the browser starts.
+    // The key store may ask the user for its password, so wait for the answer before the browser starts. Windows never asks, but
+    // is slow: there, the browser starts at the same time.
     const protection = openProtection(names.application, folders.userData);
     if (process.platform !== 'win32') await protection;
 

@@ -83,7 +83,7 @@ describe('a paid video', () => {
     expect((await demo.get(`/api/user/tasks/${id}/content`)).status).toBe(409);
   });
 
-  test("passes its stages by the cloud's own clock", async () => {
+  test("goes through its stages on the cloud's own clock", async () => {
     const clock = createClock();
     await start({ clock, pace: 'staged' });
     clock.speed = 1e6;
@@ -112,7 +112,7 @@ describe('a paid video', () => {
 });
 
 describe('a key', () => {
-  test('can be used again if the cloud was too busy, but not after any other refusal', async () => {
+  test('can be used again if the cloud was too busy, but not after an invalid order', async () => {
     cloud.arm('video.capacity', { code: 'request_capacity', status: 429 });
     expect(await submit('k1')).toMatchObject({ status: 429, body: { video_submitted: false, code: 'request_capacity' } });
     expect(await lookUp('k1')).toMatchObject({ state: 'not_found' });
@@ -230,7 +230,7 @@ describe('an account', () => {
     expect(JSON.stringify(cloud.log.entries)).not.toMatch(/another-one|davedu-demo/);
   });
 
-  test('registers with a mailed code, which can neither be guessed nor used twice', async () => {
+  test('registers with the code from its mail, and the code works only once', async () => {
     const guest = await client(cloud);
     const sent = await guest.post('/auth/register/email-code', { email: 'new@davedu.example' });
     const emailCode = /\d{6}/.exec(sent.body.message)![0];
@@ -247,7 +247,7 @@ describe('an account', () => {
     ).toBe(400);
   });
 
-  test("sees nothing of another account's work", async () => {
+  test("can't see another account's work, but an administrator can", async () => {
     const { task_id: id } = (await submit('k1')).body;
     const other = await client(cloud, 'studio');
     for (const path of [`/api/derodo/v1/videos/${id}`, `/api/user/tasks/${id}/content`, `/api/user/tasks/${id}/local-receipt`])
@@ -273,7 +273,7 @@ test('a team moves credits once for each operation, and never more than it has',
   expect((await demo.get('/api/agent/access')).status).toBe(403);
 });
 
-test('an order is credited once and rewards its inviter; the daily sign-in counts only once a day', async () => {
+test('an order is credited once, and the customer’s inviter gets a reward; the daily sign-in counts once a day', async () => {
   const form = { device: 'device-1', terms: (await demo.get('/api/user/rewards')).body.termsVersion };
   const enrolled = await demo.post('/api/user/rewards', { action: 'enroll', activity: 'invite', ...form });
   const referral = new URL(enrolled.body.inviteUrl).searchParams.get('ref');

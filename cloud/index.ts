@@ -47,7 +47,7 @@ export interface Hosts {
 }
 
 export interface CloudOptions {
-  /** Where the state is stored between runs. Without a folder, everything is in memory. */
+  /** Where the state is kept between runs. Without a folder, nothing is kept. */
   folder?: string;
   clock?: Clock;
   hosts?: Partial<Hosts>;
@@ -55,9 +55,9 @@ export interface CloudOptions {
   pace?: Pace;
   /** Makes clips of one second and few pixels. This is the default without a folder. */
   smallMedia?: boolean;
-  /** Gives the accounts sample data: tasks, an old project, a ledger. This is the default with a folder. */
+  /** Adds sample data, such as tasks and customers. This is the default with a folder. */
   sampleWorks?: boolean;
-  /** A folder that the release tool wrote: installers, page bundles and delta plans, laid out as they are served. */
+  /** The folder that the release tool wrote, with installers, page bundles and delta plans. */
   releases?: string;
   /** Answers requests for page files. Without it, they are refused. */
   pages?: Fetch;
@@ -81,7 +81,7 @@ export interface Cloud {
   studio: Studio;
   fetch: Fetch;
   arm: Scenarios['arm'];
-  /** Makes the video while the task runs, so that it is there when someone asks. */
+  /** Starts to make the video while the task runs, so that a later download needn't wait for it. */
   prepareVideo(task: VideoTask): void;
 }
 
@@ -92,7 +92,7 @@ export interface SimulatedCloud {
   log: RequestLog;
   scenarios: Scenarios;
   arm(name: ScenarioName, options?: ScenarioOptions): Armed;
-  /** For tests that look at records no page shows. */
+  /** Gives tests access to data that no page shows. */
   inside: Cloud;
   close(): Promise<void>;
 }
@@ -121,7 +121,7 @@ const families = [
   demoRoutes,
 ];
 
-/** The whole cloud service as one function from request to reply. */
+/** Creates the simulated cloud service. Its `fetch` answers a request. */
 export function createCloud(o: CloudOptions = {}): SimulatedCloud {
   const hosts: Hosts = {
     cloud: 'https://cloud.davedu.example',
@@ -137,7 +137,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
   const logFile = o.folder ? openLogFile(o.folder) : undefined;
   const { log, begin, finish } = createLog(20_000, logFile?.add);
   let atWork: LogEntry | undefined;
-  /** Logs the balance changes that `work` makes before its first `await`. Handlers make none later. */
+  /** Logs the balance changes that `work` makes before its first `await`. Later ones aren't logged. */
   const during = <T>(entry: LogEntry, work: () => T): T => {
     atWork = entry;
     try {
@@ -178,7 +178,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
 
   const find = router(families.flatMap((family): Route[] => family(cloud)));
 
-  /** Applies the scenarios that act before a request is handled. Some of them answer it themselves. */
+  /** Applies the scenarios that act before a request is handled. Some of them answer the request themselves. */
   const intercept = (request: Request, entry: LogEntry): Response | undefined => {
     const refuse = take('refuse', entry);
     if (refuse) {
@@ -207,7 +207,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
   };
 
   const answer = async (request: Request, url: URL, entry: LogEntry, { body, form }: Sent): Promise<Response> => {
-    // Nothing else runs from here to the handler's first wait, so what the handler reads can't change before it decides.
+    // There must be no `await` between here and the handler. Otherwise the state could change after these checks.
     entry.account = accounts.signedIn(request)?.username ?? '';
     const control = url.pathname === '/api/demo/scenario';
     const intercepted = control ? undefined : intercept(request, entry);

@@ -44,7 +44,7 @@ export async function answerHttpRequest(
     }
     outgoing.end();
   } catch {
-    // The cloud broke off its reply, so the connection is broken off too.
+    // When the cloud breaks off its reply, the program must see a broken connection.
     outgoing.socket?.destroy();
   }
 }

@@ -39,7 +39,7 @@ function workOf(cloud: Cloud, number: number): Omit<Work, 'age'> {
   return { ...work, references: referencesTo(cloud, shows) };
 }
 
-/** A video shows in the list of its project, so each account's samples need a project of that account. */
+/** The program lists videos by project, so each account with sample videos needs a project. */
 function addProject({ clock, state }: Cloud, username: string, name: string): string {
   const id = `sample-${username}`;
   const times = { createdAt: clock.now() - 3 * DAY, updatedAt: clock.now() };
@@ -47,7 +47,7 @@ function addProject({ clock, state }: Cloud, username: string, name: string): st
   return id;
 }
 
-/** What the sample accounts have done before anybody signs in: without it, half of the pages would be empty. */
+/** Adds earlier work of the sample accounts. Without it, many pages would be empty after signing in. */
 export function addSampleWorks(cloud: Cloud) {
   const { accounts, clock, state } = cloud;
   const now = clock.now();

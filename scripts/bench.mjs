@@ -1,5 +1,5 @@
-// Compares the program with the bare browser. Prints a table, and the same as JSON in the last line. With names, only those
-// files of tests/bench are measured. Other work on the machine changes the figures.
+// Runs the measurements in tests/bench, or only those whose names are given as arguments. Prints a table, and the results as JSON
+// in the last line. Other work on the machine changes the figures.
 import { buildIfChanged } from './built.mjs';
 import { runTypeScript } from './run-typescript.mjs';
 import { prepare } from './setup.mjs';

@@ -1,9 +1,9 @@
-// Builds the program into build/: main.cjs with its configuration, the scripts that the program puts into every page, and
-// the page root build/ui.
+// Builds the program into build/: main.cjs with its configuration, the scripts that the program puts into pages, and the page
+// root build/ui.
 //
 // Pages are found by the names of their files below app/ui:
 //   NAME.html        a page, served as /NAME.html
-//   NAME.entry.ts    a module a page or another script loads by address, served as /NAME.js (its styles as /NAME.css)
+//   NAME.entry.ts    a module that a page or another script loads by address, served as /NAME.js (its styles as /NAME.css)
 //   NAME.classic.ts  a script that must run before any module, or in a worker, served as /NAME.js in one piece
 //   static/          files served as they are
 // These addresses are flat and have no hash. Code that several modules share is in /chunks.
@@ -103,7 +103,7 @@ async function buildMain() {
   await writeFile(join(out, 'icon.png'), icon);
 }
 
-/** The program reads these scripts at its start and gives them to the browser, which runs them before any page script. */
+/** The program puts `isolated` and `page` into every page of its window, and `cashier` into the payment page. */
 async function buildStartScripts() {
   await build({
     ...common,
@@ -191,7 +191,7 @@ async function cutMediaEngine(target) {
   ]);
 }
 
-/** The readers of PDF and RAR files, which a page fetches when the first such file comes. */
+/** The readers of PDF and RAR files. A page fetches them when it first needs them. */
 async function copyFileReaders(target) {
   const pdf = join(root, 'node_modules/pdfjs-dist');
   const vendor = join(target, 'chat-vendor');

@@ -7,7 +7,6 @@ import { faceModel } from './face-network.mjs';
 
 const root = join(import.meta.dirname, '..');
 
-/** Builds unless the last build was made of the same sources. */
 export async function buildIfChanged() {
   const stamp = join(buildFolder, '.built-from');
   const newest = await sourceState();
@@ -18,7 +17,7 @@ export async function buildIfChanged() {
   await writeFile(stamp, newest);
 }
 
-/** Sizes and times of everything that a build reads. */
+/** Returns a hash of the sizes and times of the sources. */
 async function sourceState() {
   const hash = createHash('sha256')
     .update(process.env.DAVEDU_PACKAGED ?? '')

@@ -1,6 +1,6 @@
 // Makes the pictures and clips that pages load by name, so that they needn't be in the repository: the mascot as a cut-out
-// picture, the workbench for the download site, and the three scenes of the demonstration's sample story. They are kept, so only
-// the first build waits for the encoder.
+// picture, the workbench for the download site, and the three scenes of the demonstration's sample story. The results are kept,
+// so that later builds don't wait for the encoder.
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { cp, mkdir, readFile, rm } from 'node:fs/promises';

@@ -82,7 +82,7 @@ function installMissingPrograms(needs) {
   const missing = [];
   if (needs.browser && !process.env.DAVEDU_BROWSER && !BROWSER_NAMES.some(onPath)) missing.push('chromium', 'fonts-noto-cjk');
   if (needs.display && !screen && !onPath('Xvfb')) missing.push('xvfb');
-  // Folder choosers and message boxes.
+  // These programs show the folder choosers and message boxes.
   if (needs.display && !onPath('zenity') && !onPath('kdialog')) missing.push('zenity');
   if (needs.installers && !onPath('makensis')) missing.push('nsis');
   if (needs.wine && !onPath('wine')) missing.push('wine', 'wine64');
@@ -91,7 +91,7 @@ function installMissingPrograms(needs) {
     const command = onPath('apt-get') ? `Install them and start again:\n  sudo ${[...INSTALL, ...missing].join(' ')}` : '';
     throw new Error(`This machine lacks ${missing.join(', ')}. ${command || 'Please install that and start again.'}`);
   }
-  // The program also runs without these, so a failure doesn't stop it.
+  // The program also runs without these packages, so a failure here isn't an error.
   if (needs.display && lacksChinese()) installPackages(['chromium-l10n']);
   if (needs.display && lacksKeyRingTool() && !installPackages(['libsecret-tools'])) {
     console.log(

@@ -12,7 +12,7 @@ const root = join(import.meta.dirname, '..');
 const live = process.argv.includes('--live');
 const { env, platform } = process;
 
-/** Starts a virtual screen in memory if the machine has none, so that the window can open. */
+/** On Linux without a screen, starts a virtual one in memory, so that the window can open. */
 async function virtualScreen() {
   if (platform !== 'linux' || env.DISPLAY || env.WAYLAND_DISPLAY) return null;
   const screen = spawn(onPath('Xvfb'), ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
@@ -49,7 +49,7 @@ await prepare({ browser: true, display: true });
 await buildIfChanged();
 const screen = await virtualScreen();
 
-// The simulation has its own data, so that nothing of it mixes with a real account's.
+// The simulation has its own folder, so that its data doesn't mix with a real account's data.
 const simulation = join(dataFolder(), 'DaveduAI-Simulation');
 // The demonstration brings its own folder and cloud.
 const simulates = !live && !(env.DAVEDU_DEV === '1' && env.DAVEDU_DEMO === '1');

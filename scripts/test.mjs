@@ -12,7 +12,7 @@ let failed = 0;
 let skipped = 0;
 /** Printed again at the end, where people begin to read a long log. */
 const failures = [];
-/** Journeys that failed beside others and passed alone: each is a fault to find, in the journey or in the program. */
+/** Journeys that failed, but passed when they ran again alone. Each shows a fault in the journey or in the program. */
 const unsteady = [];
 
 const run = (title, args, env = {}) => {
@@ -35,7 +35,7 @@ const checks = async () => {
   await check('imports', ['scripts/imports.mjs']);
 };
 
-/** A run that ended before it wrote its figures counts as one failure. */
+/** A run that ended before it wrote its results counts as one failure. */
 const addResults = (ok, file) => {
   try {
     const report = JSON.parse(readFileSync(file, 'utf8'));

@@ -75,7 +75,7 @@ export async function enterProject(app: App): Promise<Frame> {
 export const textOf = (page: Frame, selector: string): Promise<string> =>
   page.$eval(selector, element => element.textContent ?? '');
 
-/** Waits until an element says something. */
+/** Waits until the element contains the text. */
 export async function says(page: Frame, selector: string, text: string): Promise<void> {
   try {
     await page.waitForFunction(
@@ -115,7 +115,7 @@ export async function uploadDocument(app: App, page: Frame, name: string, conten
   await ((await page.$('#batchFiles')) as ElementHandle<HTMLInputElement>).uploadFile(file);
 }
 
-/** Chooses the model for a run in its dialog, and returns the cost estimate shown there. */
+/** Fills in and confirms the dialog that asks for a run's model. Returns the cost estimate shown there. */
 export async function chooseModel(page: Frame, model: string, resolution: string, seconds: number): Promise<string> {
   await page.waitForSelector('#batchModelDialog[open]:not([inert])');
   await page.select('#batchModel', JSON.stringify([model, resolution]));
@@ -125,7 +125,7 @@ export async function chooseModel(page: Frame, model: string, resolution: string
   return estimate;
 }
 
-/** Stops the countdown of two seconds before the shown shot is sent. Returns a function that continues it. */
+/** Stops the countdown that runs before a shot is sent. Returns a function that continues it. */
 export async function holdCountdown(page: Frame): Promise<() => Promise<unknown>> {
   await page.evaluate(() => {
     const now = performance.now();

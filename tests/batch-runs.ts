@@ -105,7 +105,7 @@ export class Runs {
       });
   }
 
-  /** Checks that every shot has exactly one video, and that each failure was ordered at most once on the backup model. */
+  /** Checks that every shot so far has exactly one video, and that no failed task was repeated twice with the backup model. */
   check(when: string): void {
     const { app } = this.kills;
     for (let number = 1; number < this.first + PER_ROUND; number++) {

@@ -1,4 +1,4 @@
-// Steps that several measurements of pages take.
+// Steps shared by several measurements of pages.
 import { setTimeout as pause } from 'node:timers/promises';
 import { SAMPLE_PASSWORD } from '../cloud/account/accounts.ts';
 import type { OpenWindow } from './bench-windows.ts';

@@ -133,7 +133,7 @@ export async function openLauncher(): Promise<Launcher> {
   const certificate = join(folder, 'server.pem');
   writeFileSync(certificate, identity.cert);
   const children = new Set<ChildProcess>();
-  // Close all windows, however the run ends.
+  // Close the windows also when the run fails or is interrupted.
   process.on('exit', () => {
     for (const child of children) child.kill();
   });

@@ -136,7 +136,7 @@ const never = () => new Promise<never>(() => {});
 
 export interface Page extends PageModules {
   readonly dead: boolean;
-  /** How often the list was drawn, and how many writes have reached the disk. */
+  /** How often the list was drawn, and how many database transactions have completed. */
   drawn: number;
   written: number;
   diskFull: boolean;
@@ -145,9 +145,9 @@ export interface Page extends PageModules {
   /** Lets time pass and runs everything that is due. Returns immediately when the page is killed. */
   passTime(ms: number): Promise<void>;
   /**
-   * Kills the page at its n-th contact with the cloud or the disk from now on. Contacts are: before a request leaves, before its
-   * reply arrives, while a write is under way, and after it has reached the disk. Kills between two contacts would leave the same
-   * data behind, so they need no tests.
+   * Kills the page at its n-th contact with the cloud or the database from now on. Contacts are: before a request leaves, before
+   * its reply arrives, while a transaction runs, and after it has completed. Kills between two contacts would leave the same data
+   * in the cloud and the database, so they need no tests.
    */
   killAtContact(contacts: number, options?: { loseWrites?: boolean }): void;
 }

@@ -38,7 +38,7 @@ export async function storedBoard(page: Frame): Promise<CanvasBoard> {
   return board;
 }
 
-/** Waits until new cards have stopped moving, and returns the middle of an element in the window. */
+/** Waits until new cards have stopped moving. Returns the middle of the element, as a point in the window. */
 export async function middleOf(page: Frame, selector: string): Promise<Point> {
   await page.waitForFunction(() => !document.querySelector('.node-enter'));
   const box = await (await page.waitForSelector(selector))?.boundingBox();

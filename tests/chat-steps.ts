@@ -10,7 +10,7 @@ export { enter as write };
 export const DRAFT_FIELD = '[data-assistant-field="draft"]';
 export const TURN = { method: 'POST', path: '/api/script-assets/storyboard' };
 
-/** With a name, the project is made first. */
+/** If `name` is given, the project is created first. */
 export async function openChat(app: App, id: string, name?: string): Promise<Frame> {
   if (name) await app.request('POST', '/api/library/projects', { id, name });
   return openChatAt(app, `/chat?project=${id}`);
@@ -23,7 +23,7 @@ export async function openChatAt(app: App, address: string): Promise<Frame> {
   return page;
 }
 
-/** Waits until the conversation has loaded its model. After that, the page sends requests only when the user does something. */
+/** Waits until the conversation has loaded its model. While it loads, the page sends requests of its own. */
 export const ready = (page: Frame): Promise<unknown> => page.waitForSelector('#chatModel:not([aria-label$="：选择模型"])');
 
 export const replies = (page: Frame): Promise<string[]> =>

@@ -49,7 +49,7 @@ function drawFrame(code: number, colour: Colour): Buffer {
   return frame;
 }
 
-/** Makes an H.264 MP4 with AAC; by default 320 × 180 at 24 frames a second. */
+/** By default, makes an H.264 MP4 of 320 × 180 pixels with 24 frames a second. */
 export function makeClip(
   path: string,
   { id, seconds, tone, rise = 0, colour = [70, 110, 170], size = '320x180', fps = 24, form = '', turned }: ClipOptions,
@@ -84,7 +84,7 @@ interface SeenFrame {
   brightness(left: number, top: number, right: number, bottom: number): number;
 }
 
-/** Frames in a row that come from one clip without a jump of more than a second, or are black. */
+/** Black frames, or frames of one clip. A jump backwards, or forwards by more than a second, begins a new stretch. */
 interface Stretch {
   clip: number;
   start: number;

@@ -1,4 +1,4 @@
-// Makes and exports test episodes in few steps: one clip each, named after its episode, and every analysis switched off.
+// Makes and exports test episodes in few steps. Each episode is one clip. By default, subtitles and analysis are switched off.
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';

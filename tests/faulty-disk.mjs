@@ -1,6 +1,6 @@
-// Loaded into the program before its own code. While the file that DAVEDU_TEST_FAULTS names exists, about one in twenty changes
-// of the media library fails, as on a full disk or in a folder without write permission. If that file contains the path of a
-// folder, every access to this folder takes 20 seconds longer instead.
+// Loaded into the program before its own code. DAVEDU_TEST_FAULTS is the path of a file. While this file exists, about one in
+// twenty write operations in the media library fails, as on a full disk or in a folder without write permission. If the file
+// contains the path of a folder, nothing fails, but access to this folder takes 20 seconds longer.
 import { existsSync, readFileSync } from 'node:fs';
 import disk from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';

@@ -13,7 +13,7 @@ export { enter as fill };
 export const HOUR = 3_600_000;
 export const PROJECT = 'tea-house';
 
-/** Gives `demo` videos numbered from `first`, the last of them finished `ageMs` ago. They cost nothing. */
+/** Adds videos to the account `demo`, numbered from `first`. The last one finished `ageMs` ago. They cost nothing. */
 export function addVideos(
   { inside }: SimulatedCloud,
   count: number,
@@ -83,7 +83,7 @@ export const says = (page: Frame, selector: string, text: string): Promise<unkno
       throw new Error(`${selector} says "${found}" instead of "${text}"`);
     });
 
-/** Answers the page's question with yes, after typing into its field when it has one. */
+/** Answers the page's question with yes. If `typed` is given, it goes into the question's text field first. */
 export async function agree(page: Frame, typed?: string): Promise<void> {
   const question = '.site-confirm[open]:not(.is-closing)';
   await page.waitForSelector(question);
@@ -92,5 +92,4 @@ export async function agree(page: Frame, typed?: string): Promise<void> {
   await page.waitForSelector('.site-confirm[open]', { hidden: true });
 }
 
-/** The card of a task in the task list. */
 export const cardOf = (task: VideoTask): string => `#taskList > .task:has(.task-id code[title="${task.id}"])`;

@@ -1,4 +1,4 @@
-// Starts the real built program, without a screen, against a simulated cloud that this process holds. See README.md.
+// Starts the real built program, without a screen. The cloud is simulated in this process. See README.md.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -55,7 +55,7 @@ export interface App {
   readonly output: string;
   /** Errors that no page caught, and page files that are missing. A journey fails when there are any. */
   readonly faults: string[];
-  /** Opens a page of the workspace, as a click on the rail would, and gives its frame. */
+  /** Opens a page of the workspace, as a click in its navigation would, and returns the page's frame. */
   open(route: RouteKey | string): Promise<Frame>;
   /** The frame of a page that is already there. */
   frame(route: RouteKey | string): Promise<Frame>;

@@ -29,7 +29,7 @@ export function installProgram(folder: string, version: string): void {
   writeFileSync(join(folder, 'installations'), '');
 }
 
-/** Accepts the command line of the real installer. `padding` makes it larger. */
+/** Makes an installer that accepts the command line of the real one. `padding` makes the file larger. */
 export function makeInstaller(version: string, { exitCode = 0, padding = randomBytes(1 << 20) } = {}): Buffer {
   const script = `#!/bin/sh
 [ "$1 $2" = "/S --updated" ] || exit 9

@@ -1,5 +1,5 @@
 // Starts the program as users get it. That build ignores all test switches, so it is driven from outside: its cloud is a real
-// https server on this machine, and the browser that it finds is a stand-in that adds a port for puppeteer.
+// https server on this machine, and its browser is started by a script that opens a debugging port for puppeteer.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { chmodSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
@@ -23,7 +23,7 @@ export async function buildPackaged(folder: string, updateKey: string): Promise<
   symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'));
 }
 
-/** The simulated cloud behind a certificate of its own; `releases` is the folder whose updates it publishes. */
+/** Runs the simulated cloud as an https server. The cloud publishes the updates in the folder `releases`. */
 export async function openSecureCloud(folder: string, releases: string) {
   const { key, cert } = createIdentity(Date.now(), 'localhost');
   const server = createServer({ key, cert }, (incoming, outgoing) => {
@@ -57,7 +57,7 @@ interface PackagedApp {
   quit(): Promise<void>;
 }
 
-/** `program` is the built folder; everything that it writes is in `folder`. */
+/** `program` is the folder of the built program, which keeps its data in `folder`. */
 export function packagedApp(program: string, folder: string, cloud: { origin: string; certificate: string }): PackagedApp {
   const [home, userData] = ['home', 'data'].map(name => join(folder, name)) as [string, string];
   mkdirSync(home, { recursive: true });

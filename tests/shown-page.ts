@@ -36,7 +36,7 @@ interface ShownPage {
 }
 
 interface ShownPageOptions {
-  /** Code of a module in the repository's root that puts what the test needs on `window`. */
+  /** Code of a module that puts what the test needs on `window`. Its imports are relative to the repository's root. */
   code: string;
   body?: string;
   /** Further files by path, such as clips. */

@@ -1,4 +1,4 @@
-// A storyboard of three shots that the script workbench hands to the batch runner in its frame.
+// Steps for journeys in which the script workbench hands a storyboard to the batch runner.
 import type { Frame } from 'puppeteer-core';
 import type { StudioAsset } from '../app/ui/script/core/types.ts';
 import { createProjectWithAssets, PROJECT, says } from './batch-page.ts';

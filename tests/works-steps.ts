@@ -1,4 +1,4 @@
-// Steps that journeys through the works center, the versions and the Skills share.
+// Steps shared by the journeys through the works center, the versions and the Skills.
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import type { Frame } from 'puppeteer-core';

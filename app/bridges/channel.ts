@@ -9,8 +9,8 @@ interface Handler {
 }
 
 /**
- * The channels through which pages call the main process. Every call is checked here: only the main window's main frame gets an
- * answer, and only while it shows the cloud's origin.
+ * The channels through which pages call the main process. A call is refused unless it comes from the main window's main frame
+ * while that shows the cloud's origin.
  */
 export function createChannels(
   getWindow: () => MainWindow | null,

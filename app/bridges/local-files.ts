@@ -52,7 +52,7 @@ export function createLocalFiles(options: LocalFilesOptions): LocalFiles {
     return found;
   };
 
-  /** Asks the user for a folder. Links are resolved: the library refuses them, but many users reach a larger disk through one. */
+  /** Asks the user for a folder. The library refuses links, so a link to a folder is replaced by the folder itself. */
   async function chooseFolder(options: { title: string; startIn?: string }): Promise<string> {
     const folder = await dialogs.chooseFolder(options);
     return folder && withoutLinks(folder);

@@ -10,7 +10,7 @@ function ranges(...subnets: string[]): BlockList {
   return list;
 }
 
-/** A local proxy in TUN mode gives public hosts addresses from this range. */
+/** Behind a local proxy in TUN mode, public hosts have addresses in this range. */
 const TUN_PROXY_SUBNET = '198.18.0.0/15';
 const virtualV4 = ranges(TUN_PROXY_SUBNET);
 const reservedV4 = ranges(

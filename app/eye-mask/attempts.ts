@@ -22,7 +22,7 @@ export const statusFailure = ({ status }: Response, message: string): Failure =>
 
 export const isSignedOut = ({ status }: Response): boolean => status === 401 || status === 403;
 
-/** Runs `work` until the time is up or the parent signal aborts. It then fails with that reason, whatever `work` reports. */
+/** Runs `work` until the time is up or the parent signal aborts. The caller then gets that reason, whatever `work` reports. */
 export async function within<T>(
   ms: number | undefined,
   parent: AbortSignal,

@@ -59,7 +59,7 @@ it.each([
   expect(sent.map(request => request.url)).toEqual([UPLOAD]);
 });
 
-it('sends the session only to the cloud, and lets the cloud read pictures behind a virtual address of a proxy', async () => {
+it('sends the session only to the cloud, and lets the cloud read a picture if a proxy hides its real address', async () => {
   const { read, sent } = setUp([redirect('https://pictures.test/a'), redirect('https://proxied.test/b')]);
   expect(await read(UPLOAD)).toBe('picture');
   expect(sent.map(request => [request.url, request.headers.get('Authorization')])).toEqual([

@@ -25,7 +25,7 @@ export interface DownloaderOptions {
   /** Time limit of one try. */
   timeoutMs?: number;
   retryDelayMs?: number;
-  /** Size of the cache for the cloud's own uploads, which the shots of a batch often share. No cache by default. */
+  /** Size of the cache for pictures uploaded to the cloud, which the shots of a batch often share. No cache by default. */
   cacheBytes?: number;
   cacheTtlMs?: number;
   getRevision?(): number;

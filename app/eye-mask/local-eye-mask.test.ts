@@ -43,7 +43,7 @@ function setUp(policy: object = {}, replies: Record<string, Answer[]> = {}, opti
   return { submit, sent, to: (path: string) => sent.filter(request => request.url.endsWith(path)) };
 }
 
-it('masks each picture once, reports the result for each, and submits with the page’s key', async () => {
+it('downloads a repeated picture only once, reports each use of it, and keeps the page’s idempotency key', async () => {
   const { submit, to } = setUp({}, { '/api/upload-image': [status(503), broken] });
   const media = [picture('clip', 'reference_video'), picture('face', 'First_Frame'), picture('lake'), picture('face')];
   expect((await submit(media))?.status).toBe(200);
@@ -122,7 +122,7 @@ describe('refuses before anything is paid', () => {
   });
 });
 
-it('masks an uploaded picture only once within ten minutes, and any other picture every time', async () => {
+it('masks an uploaded picture only once within ten minutes, and other pictures for each request', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const { submit, to } = setUp();
   const media = [picture('api/uploaded-image/uploads/face.png'), picture('face')];

@@ -1,5 +1,5 @@
-// Masks the faces in a paid request's pictures if the cloud's policy for its model says so, then submits the request only once.
-// If a step before the submission fails, nothing was paid. If the submission itself fails, the video may have been ordered.
+// Masks faces in the pictures of a paid request if the requested model needs it, then submits the request only once. If a step
+// before the submission fails, nothing was paid. If the submission itself fails, the video may have been ordered.
 import type { Fetch } from '../road/fetch.ts';
 import { diagnosticOf, networkFailure } from '../road/network-failure.ts';
 import { readBounded } from '../rules/bytes.ts';

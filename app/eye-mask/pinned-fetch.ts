@@ -1,5 +1,5 @@
-// Reads from a public host at an IP address that was checked before. The host name isn't looked up again, because it could lead
-// to another address by then.
+// Reads from a public host at an IP address that was checked before. The host name isn't looked up again, because it could now
+// lead to another address.
 import { request as httpRequest, type IncomingMessage } from 'node:http';
 import { request as httpsRequest } from 'node:https';
 import { isIP, type LookupFunction } from 'node:net';

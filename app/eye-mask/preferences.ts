@@ -1,6 +1,6 @@
 /**
- * Stores a masking mode for each account and model, for clients that ask for it here. Submissions don't use it: they follow the
- * cloud's policy.
+ * Stores the masking mode that a page sends for an account's model, and returns it when a page asks. Submissions don't use this
+ * mode: they follow the cloud's policy.
  */
 import { readRecord, writeRecord } from '../disk/record-file.ts';
 import { urlOf } from '../rules/cloud-paths.ts';

@@ -1,5 +1,5 @@
-// Builds the documents of a Jianying draft: its clips follow each other on one video track. Times are in microseconds unless a
-// comment says otherwise.
+// Builds the documents of a Jianying draft: its clips follow each other on one video track. Positions and durations on the track
+// are in microseconds.
 import { randomUUID } from 'node:crypto';
 import { dirname, join } from 'node:path';
 import { Failure } from '../rules/failure.ts';

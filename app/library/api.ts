@@ -139,9 +139,7 @@ async function libraryOfProject(library: MediaLibrary, owner: string, projectId:
   return library;
 }
 
-/**
- * Saves a new asset (POST) or a new version (PUT). Editing an asset of the cloud makes a local copy; the cloud's doesn't change.
- */
+/** Saves a new asset (POST) or a new version (PUT). Editing a cloud asset makes a local copy and leaves the original as it is. */
 async function save(library: MediaLibrary, request: Request, owner: string, id: string | undefined): Promise<Response> {
   const pieces = await readPieces(request.body);
   const body = parseRequest(pieces);

@@ -1,6 +1,6 @@
 /**
- * The last step of a save: gives a new file its final name and writes the asset into the catalog, or does neither. It runs inside
- * the write queue, so it has to be short: the media has been fetched and checked before.
+ * The last step of a save: gives a new file its final name and writes the asset into the catalog. It runs inside the write queue,
+ * so it has to be short: the media has been fetched and checked before.
  */
 import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
@@ -113,7 +113,7 @@ async function describe(
   return { kind, name, prompt, skillPackage: validateSkillPackage(brought, prompt) };
 }
 
-/** Returns the project's name. Fails for a removed project, unless a video is being saved that was ordered before the removal. */
+/** Returns the project's name. Fails for a removed project, unless the file is a video that was ordered before the removal. */
 async function projectName(library: MediaLibrary, owner: string, catalog: Catalog, projectId: string, options: CommitOptions) {
   const entry = own(catalog.projects, projectKey(projectId));
   if (!projectId) return entry?.name ?? '未分类素材';

@@ -25,7 +25,7 @@ import { LocalResults } from './results/local-results.ts';
 import { atomicJson } from './storage.ts';
 import { video, picture, testCloud } from './test-media.ts';
 
-/** Makes the n-th call that changes the disk fail. After a stop all later calls fail too: a stopped program can't clean up. */
+/** Lets the n-th change of the disk fail. After a simulated stop, later calls fail too: a stopped program can't clean up. */
 const disk = vi.hoisted(() => {
   const changes = /^(?:open|write|writeFile|mkdir|rmdir|rm|rename|link|unlink|copyFile|cp)$/;
   const fills = /^(?:open|write|writeFile|mkdir|link|copyFile|cp)$/;
@@ -117,7 +117,7 @@ afterAll(() => rmSync(base, { recursive: true, force: true }));
 
 const OWN_WORKS = ['my own video', 'my own script'] as const;
 
-/** Every run begins with a picture, a video, a Skill, and files of the user's own. */
+/** Makes a picture, a video, a Skill, and files that belong to the user. The runs below begin with a copy of these. */
 beforeAll(async () => {
   mkdirSync(join(folder, 'trash'), { recursive: true });
   const library = start();
@@ -226,7 +226,7 @@ const works: Record<string, (library: MediaLibrary) => Promise<unknown>> = {
   'the library moves': library => library.relocate(join(folder, 'disk')),
 };
 
-// The long time limit is for busy machines: each of these tests runs its work a few hundred times.
+// The long time limit is for busy machines: each of these tests runs its work many times.
 test.each(Object.entries(works))(
   'a stopped program or a full disk loses nothing while %s',
   async (_name, work) => {

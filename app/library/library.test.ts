@@ -383,7 +383,7 @@ test('a generated picture is saved once for all requests', async () => {
   expect((await call('GET', '/api/library/assets/j-1/content'))?.value).toEqual(picture(5).bytes);
 });
 
-test('assets that a project uses are kept, and the refusal names the project', async () => {
+test('assets that a project uses are kept until the user confirms, and the refusal names the project', async () => {
   await upload({ id: 'a' });
   const draft = { value: { assetId: 'a' } };
   await writeFile(
@@ -448,7 +448,7 @@ test('the file of a video is named after the number of its task', async () => {
   expect((await call('GET', '/api/user/tasks/t1/content'))?.value).toEqual(video(1));
 });
 
-test('a project whose folder is gone never shows, renames or deletes the videos of another project in its place', async () => {
+test('a project whose folder is gone never shows, renames or deletes another project’s videos', async () => {
   projects.set('q', '外景');
   for (const [n, projectId] of ['p', 'q'].entries()) {
     files[`/api/user/tasks/t${n}/content`] = video(n);
@@ -471,7 +471,7 @@ test('a project whose folder is gone never shows, renames or deletes the videos 
   expect((await shown('auto-1'))?.value).toEqual(video(1));
 });
 
-test('the address of a task serves its upscaled video, from the last attempt', async () => {
+test('until a task’s own video is saved, its address serves the latest upscaled one', async () => {
   for (const attempt of [9, 10, 2]) {
     const taskId = `t1-upscale-${attempt}`;
     files[`/api/user/tasks/${taskId}/content`] = video(attempt);

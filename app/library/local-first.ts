@@ -1,6 +1,6 @@
 /**
- * One object for everything that is kept on this computer. It answers the requests that can be answered here, and prepares those
- * that must go to the cloud.
+ * One object for the media library, the projects and the results on this computer. It answers the requests that can be answered
+ * here, and prepares those that must go to the cloud.
  */
 import type { Fetch } from '../road/fetch.ts';
 import { matchesOwner } from '../road/owner-guard.ts';
@@ -70,7 +70,7 @@ export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
   const getProject = async (owner: string, id: string): Promise<LocalProject | undefined> =>
     own((await projects.snapshot(owner)).projects, id);
 
-  /** Finds a task's project, even a removed one if the task already belonged to it: its video is paid for and must be saved. */
+  /** Finds a task's project, even a removed one if the task already belonged to it. Otherwise the paid video couldn't be kept. */
   const getResultProject = async (owner: string, id: string, taskId: string): Promise<LocalProject | null> => {
     library.assertOwner(owner);
     const records = await projects.snapshot(owner);
@@ -106,7 +106,7 @@ export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
     return owner;
   };
 
-  /** Creates an asset in the cloud alone: nothing is written on this computer. */
+  /** Creates an asset only in the cloud, not on this computer. */
   async function createInCloud(request: Request): Promise<Response> {
     const owner = signedIn(request);
     const { projectId } = await requestJson(request.clone());
@@ -114,7 +114,7 @@ export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
     return networkFetch(request);
   }
 
-  /** Copies older assets of the cloud's library to this computer. The originals stay in the cloud. */
+  /** Copies assets from the cloud's library to this computer. The originals stay in the cloud. */
   async function migrate(request: Request): Promise<Response> {
     const owner = signedIn(request);
     const { ids } = await requestJson(request);

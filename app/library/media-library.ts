@@ -1,5 +1,5 @@
 /**
- * The media library: everything that an account made or imported, on the user's disk. This class lists what the library can do;
+ * The media library: the files that an account made or imported, on the user's disk. This class lists what the library can do;
  * the code for it is in the files beside this one.
  */
 import type { Fetch } from '../road/fetch.ts';
@@ -176,7 +176,7 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
     const before = await this.snapshot(owner);
     await storeSkillFiles(this, owner, catalog);
     await super.writeCatalog(owner, catalog);
-    // What can't be removed now is removed after the next start.
+    // If this fails, the program tries again after the next start.
     await removeSkillFiles(this, owner, before, catalog).catch(() => {});
   }
 
@@ -213,7 +213,7 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
     return saves.saveImage(this, owner, input, request);
   }
 
-  // Call `references` and `managedFile` inside the write queue; the others enter it themselves.
+  // Call `references` and `managedFile` inside the write queue. The other async methods enter the queue themselves.
   references(owner: string, ids: string[]): Promise<Map<string, ProjectUse[]>> {
     return changes.references(this, owner, ids);
   }

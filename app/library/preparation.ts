@@ -1,6 +1,6 @@
 /**
  * Explains why a paid request couldn't be prepared: one sentence for the user, and a few fields for the page and the log. The
- * sentence consists of fixed texts only, so that no path, asset name or reply of the cloud gets into it.
+ * sentence consists of fixed texts and numbers, so that no path, asset name or reply of the cloud gets into it.
  */
 import { performance } from 'node:perf_hooks';
 import { objectOf } from '../rules/records.ts';
@@ -95,7 +95,7 @@ const KNOWN_MESSAGES = new Map<string, readonly [reasonCode: string, hint: strin
   ['本地文件不完整，请从原文件重新导入', ['reference_file_incomplete', '本地文件不完整，请重新添加原文件']],
 ]);
 
-/** Only these codes leave this module; any other could contain private text. */
+/** Only these codes get into the reply; any other could contain private text. */
 const SYSTEM_CODES: ReadonlySet<string> = new Set([
   ...['ENOENT', 'ENOTDIR', 'EISDIR', 'ENOSPC', 'EDQUOT', 'EROFS', 'EACCES', 'EPERM', 'EBUSY'],
   ...['ECONNRESET', 'ECONNREFUSED', 'ETIMEDOUT', 'ENOTFOUND', 'EAI_AGAIN'],
@@ -192,7 +192,7 @@ export interface PreSubmitFailure {
   reference_type?: string;
 }
 
-/** The reply's body for any failure of a preparation; never fails itself. */
+/** The reply's body for any failure of a preparation. */
 export function preparationFailure(error: unknown): PreSubmitFailure {
   const record = (error instanceof Error && records.get(error)) || undefined;
   const stage = record?.stage ?? 'local_reference_publication';

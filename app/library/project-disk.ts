@@ -1,6 +1,6 @@
 /**
  * Writes a project to the disk: its folder, the marker file that identifies the folder, its script as files, and its entry in the
- * catalog. A step that fails names its folder, so that the user knows where to look.
+ * catalog. If a step fails, its error names the folder concerned, so that the user knows where to look.
  */
 import { randomUUID } from 'node:crypto';
 import { lstat, readdir, readFile, rm, rmdir, unlink } from 'node:fs/promises';
@@ -34,7 +34,7 @@ export type StorageStage = keyof typeof IS_ACCOUNT_STAGE;
 interface LocalFailure {
   stage: StorageStage;
   folder: string;
-  /** The system's code, or empty. */
+  /** An error code such as ENOSPC, or empty. */
   code: string;
 }
 
@@ -42,7 +42,10 @@ const LOCKED_CODES = ['EACCES', 'EPERM', 'EBUSY'];
 const codeOf = (error: unknown): string => stringOf((error as NodeJS.ErrnoException | null | undefined)?.code);
 const failureOf = (error: unknown) => (error as { localFailure?: LocalFailure } | null | undefined)?.localFailure;
 
-/** Runs one step, and tries it again if another program has a file open. With `retry` false it runs only once. */
+/**
+ * Runs one step. If access is denied, the step is tried again, because another program may have a file open. With `retry` false
+ * it runs only once.
+ */
 export async function storageStep<T>(
   library: MediaLibrary,
   owner: string,
@@ -104,10 +107,7 @@ export function checkAccountWrite(library: MediaLibrary, owner: string): Promise
   });
 }
 
-/**
- * Removes the folder of a project whose creation failed. It never fails itself, and leaves the folder if anything in it could be
- * the user's.
- */
+/** Removes the folder of a project whose creation failed, unless anything in it could be the user's. Ignores errors. */
 export async function discardEmptyCreation(
   library: MediaLibrary,
   owner: string,
@@ -185,7 +185,7 @@ const isContinuedBy = (written: Script, next: Script): boolean =>
 
 /**
  * Writes the script as two files: the text, which the user may edit, and the whole draft. The text file is replaced only when the
- * draft has changed. If the user has edited the text, or another draft wrote it, it is first kept beside the new one.
+ * draft has changed. If the user has edited the old text, or it belongs to another draft, it stays in a numbered file.
  */
 async function writeScript(textFile: string, draftFile: string, draft: ProjectDocumentRecord, text: string): Promise<void> {
   const record = recordText(draft);
@@ -205,7 +205,7 @@ async function writeScript(textFile: string, draftFile: string, draft: ProjectDo
 
 /**
  * Writes the project's folder, files and catalog entry. Call this inside the write queue, and write the project records only
- * afterwards: then every listed project has a folder.
+ * afterwards. Otherwise a project without a folder could be listed.
  */
 export async function writeProject(
   library: MediaLibrary,

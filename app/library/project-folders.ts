@@ -1,6 +1,6 @@
 /**
- * A project's folder belongs to the user: they find it under the project's name, and whatever is already there is theirs. A new
- * project therefore reserves a folder by creating it, and never takes over one that exists.
+ * A project's folder has the project's name, so that the user finds it. A folder that already exists may hold the user's own
+ * files. So a new project doesn't use an existing folder: it creates one with a free name.
  */
 import { lstat, mkdir, rmdir } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
@@ -17,14 +17,14 @@ import { atomicJson, type CatalogProject } from './storage.ts';
 export type ProjectMarker = CatalogProject & { owner: string };
 
 export interface FolderOptions {
-  /** An absolute folder that the user chose to hold the new project's folder. */
+  /** The folder in which the user wants the new project's folder. An absolute path. */
   parent?: string;
   writeMarker?: (file: string, marker: ProjectMarker) => Promise<void>;
 }
 
 export const projectKey = (projectId: string): string => projectId || 'unassigned';
 
-/** This rule may change: an existing project folder isn't found by its name. */
+/** This rule can be changed later: the program finds existing project folders without it. */
 const FOLDER_NAME: NameRule = { bad: '_', cut: 60, empty: '未命名', device: '_' };
 const MAX_NAMES = 10_000;
 

@@ -1,6 +1,6 @@
 /**
- * Finds the folders of projects. Users rename these folders and take them to other disks and computers. The records have the
- * place where a folder was last, and the marker file in it says which project it belongs to.
+ * Finds the folders of projects. Users rename these folders and take them to other disks and computers. The library's records
+ * contain the last known place of each folder, and a marker file in the folder says which project it belongs to.
  */
 import { access, readdir } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
@@ -91,7 +91,7 @@ export async function updateProjectPaths(from: string | undefined, to: string, l
     if (typeof path !== 'string') return undefined;
     const [parent, name = ''] = path.split(/[\\/]/).slice(-2);
     const wasInLibrary = parent === account && (!from || dirname(path) === join(from, account));
-    // A project inside the library may have been renamed too. Its old name is enough: the folder is then found beside that place.
+    // The project's folder may have been renamed, too. `findProjectFolder` then finds it beside this place.
     const moved = wasInLibrary ? join(to, account, name) : path.startsWith(old) ? now + path.slice(old.length) : path;
     if (moved === path || !(wasInLibrary || (await isThere(moved)))) return undefined;
     // Ask about the old place last: if its disk is disconnected, the answer may take long. A path through a link doesn't count,
@@ -104,7 +104,7 @@ export async function updateProjectPaths(from: string | undefined, to: string, l
       ['项目与草稿.json', 'localFolder'],
     ] as const) {
       const file = join(library, account, name);
-      // A damaged record stays as it is, for its owner to repair.
+      // A damaged record is skipped. It stays on the disk so that the user can repair it.
       const record = await readRecord<unknown>(file, null).catch(() => null);
       let changed = false;
       for (const project of Object.values(objectOf(objectOf(record)['projects']))) {

@@ -21,7 +21,7 @@ test('fields that hold references protect an asset, free text never does', () =>
   for (const [draft, used] of cases) expect(uses(draft), JSON.stringify(draft)).toEqual(used ? ['a1'] : []);
 });
 
-test('an asset is in use when a draft has the id of its alias, or of the picture or task that it was saved from', () => {
+test('an asset is in use if a draft names its alias, or the picture or task that it was saved from', () => {
   const aliases = [
     { id: 'A', cloudAssetId: 'B' },
     { id: 'B', cloudAssetId: 'a1' },

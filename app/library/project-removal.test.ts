@@ -66,7 +66,7 @@ test('a project with unfinished videos can only be removed if its records are ke
   expect([await readFile(journal()), await readFile(library.indexPath(OWNER))]).toEqual(before);
 });
 
-test('a plain removal clears the records and leaves the files', async () => {
+test('removing a project deletes its records, but not its files', async () => {
   const never = Number.MAX_SAFE_INTEGER;
   await record(
     { r: { projectId: 'p', protocol: 2, state: 'saved' }, s: { projectId: 'q' } },

@@ -51,7 +51,7 @@ export interface ProjectRecords {
   documents: Record<string, ProjectDocumentRecord>;
   /** Ids that are never used again. */
   removed: string[];
-  /** Projects that the user has removed from the list. Videos that were ordered for them are still saved. */
+  /** Removed projects whose records were kept, so that videos already ordered for them are still saved. */
   retiredProjects?: Record<string, LocalProject & { deletedAt: string }>;
 }
 
@@ -228,7 +228,7 @@ export class LocalProjects {
     return copy;
   }
 
-  /** Reads everything that may be slow before it enters the write queue, so that other changes don't have to wait. */
+  /** Reads the request and the cloud before it enters the write queue, so that other changes don't have to wait for them. */
   private async answer(asked: Asked): Promise<object> {
     const { request, owner, id } = asked;
     const { library } = this;

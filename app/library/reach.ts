@@ -40,8 +40,8 @@ function askInNewThread(folder: string): Promise<void> {
 }
 
 /**
- * Node.js asks disks in four threads, and a disk that doesn't answer blocks one for minutes. So only two of them may wait for
- * folders: the program needs the others for all its files. While such disks block both, each question gets a thread of its own.
+ * Node.js has four threads for file access, and a disk that doesn't answer blocks one of them for minutes. Only two of them may
+ * check folders here, because the program needs the rest for its files. While both are busy, each check gets a new thread.
  */
 async function askSystem(folder: string): Promise<void> {
   const release = await threads.enter(AbortSignal.timeout(FREE_THREAD_MS)).catch(() => undefined);
@@ -73,7 +73,7 @@ function ask(folder: string) {
 
 /**
  * Whether the folder is there. Fails if the disk doesn't answer in time. The system may need minutes to give up on such a disk,
- * so all callers share one question. If the answer was slow, it is kept for some seconds, and later callers don't wait again.
+ * so callers for the same folder share one check. A slow answer is kept for some seconds, so that later callers don't wait again.
  */
 export function reach(folder: string, patienceMs = WAKING_MS): Promise<boolean> {
   const { began, answer } = questions.get(folder) ?? ask(folder);

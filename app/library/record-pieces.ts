@@ -1,6 +1,6 @@
 /**
- * Encodes records that grow with everything an account makes. Each entry keeps its text until it is replaced. So a change encodes
- * one entry and copies the others, in pieces, and doesn't block the program.
+ * Encodes records with very many entries. Each entry keeps its text until it is replaced. So a change encodes one entry and
+ * copies the others, in pieces, and doesn't block the program.
  */
 import { recordText } from '../disk/record-file.ts';
 

@@ -1,5 +1,5 @@
 /**
- * Moves the library to another disk by copying it. The old folder stays complete, because the projects in it still use their
+ * Moves the library to another folder by copying it. The old folder stays complete, because the projects in it still use their
  * folders there.
  */
 import { cp, mkdir, rm } from 'node:fs/promises';

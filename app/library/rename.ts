@@ -106,7 +106,7 @@ async function plan(
   return moves;
 }
 
-/** Adds the new names, lets `record` write the catalog, and removes the old names. If a step fails, all of it is undone. */
+/** Adds the new names, lets `record` write the catalog, and removes the old names. A failed step undoes the steps before it. */
 async function renameFiles(
   library: MediaLibrary,
   owner: string,
@@ -159,7 +159,7 @@ const renamed = (record: AssetVersion, moves: ReadonlyMap<string, Move>): AssetV
   return { ...rest, relative, ...(numberedFile && { numberedFile }) };
 };
 
-/** With `taskNumberFilename`, the file's name is only the number that the pages show for the video. */
+/** With `taskNumberFilename`, the file is named after the number that the pages show for the video. */
 export async function renameAsset(
   library: MediaLibrary,
   owner: string,

@@ -7,7 +7,7 @@ import type { NativeDialogs } from '../shell/types.ts';
 import { findLibrary } from './root.ts';
 
 const drive = vi.hoisted(() => ({ folder: '' }));
-/** A share that never answers. */
+/** A network folder that never answers. */
 const SILENT = vi.hoisted(() => '\\\\office\\');
 vi.mock('node:path', async original => (await original<typeof import('node:path')>()).win32);
 vi.mock('node:fs/promises', async original => {
@@ -56,7 +56,7 @@ it('finds the library after a cloud drive has moved the desktop, and makes a new
   expect(await start(cloud)).toBe(`${cloud}\\Davedu素材区`);
 });
 
-it('opens without waiting for the share that the library was moved from', async () => {
+it('opens without waiting for the network folder that the library was moved away from', async () => {
   const root = 'Q:\\films\\Davedu素材区';
   for (const folder of [`${root}\\${ACCOUNT}`, 'Q:\\data']) await mkdir(folder, { recursive: true });
   await writeFile(configFile, JSON.stringify({ root, copies: [`${SILENT}Davedu素材区`] }));

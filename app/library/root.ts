@@ -24,7 +24,7 @@ export interface LibraryPlaces {
 interface Settings {
   /** The library that the user chose, or that an older version made. */
   root?: string;
-  /** Where the default library was when it last had account folders in it. If it is gone from there, the user is asked for it. */
+  /** Where accounts last had folders in the default library. The user is asked if it is neither there nor on the desktop. */
   defaultRoot?: string;
   /** Temporary libraries: each was made for one run while the real one was out of reach. */
   interim: string[];
@@ -34,12 +34,12 @@ interface Settings {
 
 const TITLE = '找不到素材库';
 
-/** The library's disk isn't connected, or someone has moved the library. */
+/** The library can't be opened. Usually its disk isn't connected, or someone has moved the library. */
 class MissingLibrary extends Failure {
   constructor(
     readonly root: string,
     cause?: unknown,
-    /** Whether it is the default library, which may be created again. */
+    /** Whether the user may create a new default library. */
     readonly isDefault = false,
   ) {
     super(`${TITLE}：${root}`, { cause });
@@ -65,7 +65,6 @@ const ACCOUNT_FOLDER = /-[0-9a-f]{20}$/;
 const isLibrary = async (folder: string): Promise<boolean> =>
   (await readdir(folder).catch(() => [])).some(name => ACCOUNT_FOLDER.test(name));
 
-/** The first of these folders that is a library. */
 async function firstLibrary(folders: readonly string[]): Promise<string | undefined> {
   const stands = await Promise.all(folders.map(isLibrary));
   return folders.find((_folder, index) => stands[index]);
@@ -87,8 +86,8 @@ export async function recordRoot(configFile: string, root: string, copied?: stri
 }
 
 /**
- * Notes where the default library is as soon as accounts have folders in it, and returns whether they have. It isn't noted as
- * `root`, because the system may move the desktop with the library in it.
+ * Returns whether accounts have folders in the default library, and notes its place if they do. The settings have it as
+ * `defaultRoot`, not as `root`, because the system may move the desktop with the library in it.
  */
 export async function noteDefault(configFile: string, root: string): Promise<boolean> {
   if (!(await isLibrary(root))) return false;
@@ -134,7 +133,7 @@ export async function openRoot(places: LibraryPlaces): Promise<string> {
     for (const one of [root, legacyRoot]) if (one) await updateMovedCopies(folder, dirname(one), configFile).catch(() => {});
     return folder;
   }
-  // Other builds share these settings, but their default library has another name. Ignore what they noted.
+  // A run with a simulated cloud uses these settings too, but its default library has another name. Ignore what it noted.
   const isNoted = defaultRoot !== undefined && basename(defaultRoot) === basename(root);
   const noted = isNoted ? defaultRoot : root;
   // If the system has moved the desktop, a temporary library may be in the default place. Ignore it.
@@ -151,7 +150,7 @@ export async function openRoot(places: LibraryPlaces): Promise<string> {
   return root;
 }
 
-/** Temporary libraries that still exist: some of what was ordered there may not be saved yet. */
+/** The temporary libraries that still exist, without the open one: some of what was ordered there may not be saved yet. */
 export async function interimRoots(configFile: string, open: string): Promise<string[]> {
   const { interim } = await readSettings(configFile);
   const there = await Promise.all(interim.map(isThere));
@@ -177,8 +176,8 @@ async function updateMovedCopies(library: string, place: string, configFile: str
 }
 
 /**
- * Opens the library in the folder that the user chose, and records it. If there is none, creates a temporary one there. But if
- * the default library is missing and the user chose the desktop, creates a new default library.
+ * Opens the library in the folder that the user chose, or creates one there. The new library is temporary, unless the user
+ * creates a missing default library again on the desktop.
  */
 async function openChosenFolder(
   chosen: string,
@@ -194,7 +193,7 @@ async function openChosenFolder(
     return folder;
   };
   const folder = withoutLinks(chosen);
-  // In the library, users see only the folder of their account. They may choose that.
+  // The user may have chosen the folder of an account, which is inside the library.
   const place = ACCOUNT_FOLDER.test(folder) ? dirname(folder) : folder;
   const steps = missing.split(sep);
   // The disk may have a new drive letter. Accept the disk itself, the library, or any folder between them.
@@ -207,13 +206,13 @@ async function openChosenFolder(
       await writeSettings(configFile, { ...settings, defaultRoot: undefined });
       return root;
     }
-    // The missing disk belongs in this place. When it comes back, it would hide everything that was made here.
+    // The missing library's disk may belong in this place. Once connected, it would hide everything that was made here.
     if (isSame(inner, withoutLinks(missing))) throw new Failure('原来的素材库应在这里');
     return begin(inner);
   }
   const isInterim = settings.interim.includes(found);
   // An old copy lacks everything that was made after the move. If it were used for one run, its old records would be written into
-  // the projects' folders. If `defaultRoot` is set, the program has never moved the default library: `root` isn't a copy of it.
+  // the projects' folders. If `defaultRoot` is set, the program has never moved the default library, so `root` isn't an old copy.
   const isCopy = [...settings.copies, legacyRoot, !settings.defaultRoot && root].includes(found);
   if (isInterim || isCopy) {
     const answer = await dialogs.message({

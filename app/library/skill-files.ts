@@ -18,14 +18,14 @@ interface StoredFile {
   sha256: string;
 }
 
-/** A package in the catalog. Older catalogs contain the files themselves, until they are written again. */
+/** A package in the catalog. A catalog from an older version contains the files themselves until it is written again. */
 export interface StoredPackage extends Pick<SkillPackage, 'format' | 'entry'> {
   files: readonly (StoredFile | PackageFile)[];
 }
 
 /** A package as pages and the cloud get it. */
 export interface WholePackage extends Pick<SkillPackage, 'format' | 'entry'> {
-  /** `data` is null for a lost or damaged file. The rest is still shown, but the package can't be saved as a complete one. */
+  /** `data` is null for a lost or damaged file. The other files are still shown, but the package isn't copied to the cloud. */
   files: { path: string; data: string | null }[];
 }
 
@@ -123,13 +123,13 @@ export async function wholePackage(
   return { format, entry, files };
 }
 
-/** All that a page gets of an asset. */
+/** An asset as a page gets it. */
 export const pageAsset = async (library: MediaLibrary, owner: string, asset: AssetVersion): Promise<PageAsset> => ({
   ...dto(asset),
   skillPackage: await wholePackage(library, owner, asset.skillPackage),
 });
 
-/** Adds the files of a Skill to an asset's entry in a list. The entry's JSON text is kept without them. */
+/** Adds the files of a Skill to `text`, which is the JSON of its asset without the files. */
 export const withPackage = (
   library: MediaLibrary,
   owner: string,

@@ -21,7 +21,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-test('account folders keep the names that they always had', () => {
+test('folder and file names are made as in earlier versions', () => {
   expect(basename(storage.accountRoot('abc'))).toBe('abc-ba7816bf8f01cfea4141');
   const cases = [
     ['CON', '_CON'],
@@ -40,7 +40,7 @@ test('an older library stays in use until the user moves it', async () => {
   expect(JSON.parse(await readFile(join(folder, 'settings.json'), 'utf8'))).toEqual({ root: join(folder, 'old') });
 });
 
-test('the default library is written into the settings with its first account folder; a failure stops no work', async () => {
+test('the default library is recorded in the settings with the first account folder; if that fails, work goes on', async () => {
   await storage.init();
   await storage.exclusive(async () => {});
   expect(await readdir(folder)).toEqual(['root']);
@@ -146,7 +146,7 @@ test('a failed change does not hold up the next', async () => {
   await atomicText(join(folder, 'note.txt'), 'x');
 });
 
-test('a save that copies unchanged assets writes the same catalog as a complete one', async () => {
+test('a save that copies unchanged assets writes the same catalog as a complete save', async () => {
   const asset = (id: string, more = {}) => ({ id, relative: '', name: '猫 "}\n    }', versions: [{ id }], ...more });
   const first = { version: 1 as const, projects: {}, assets: JSON.parse('{"__proto__":{"id":"__proto__"}}'), removed: ['x'] };
   for (let n = 0; n < 40; n++) first.assets[`a${n}`] = asset(`a${n}`, { prompt: '长'.repeat(20_000) });

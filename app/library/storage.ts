@@ -242,8 +242,8 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   }
 
   /**
-   * Finds the file of one stored version, and refuses a record that points anywhere but to this asset's own file. Listings pass
-   * the catalog they have read and one `seen` for all their files.
+   * Finds the file of one stored version. In a project's folder, a record may name only this asset's own file. Listings pass the
+   * catalog they have read and one `seen` for all their files.
    */
   async resolveRecord(
     owner: string,

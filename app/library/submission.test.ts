@@ -72,7 +72,7 @@ test('a request without local files is sent unchanged', async () => {
   expect(sent).toEqual([]);
 });
 
-test('a local file is copied to the cloud once in 15 minutes, and the cloud learns only the id of its project', async () => {
+test('a local file is copied to the cloud once in 15 minutes, and the name of its project is not sent', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const body = { projectId: 'p1', content: [{ type: 'first_frame', image_url: { url: ORIGIN + local('1') } }, { url: local() }] };
   const prepared = await submission.prepare(post(body));
@@ -94,7 +94,7 @@ test('a local file is copied to the cloud once in 15 minutes, and the cloud lear
   expect(uploads()).toHaveLength(2);
 });
 
-test('if the preparation fails, the error says which reference failed and why, and no request is sent', async () => {
+test('if the preparation fails, the error says what failed and why', async () => {
   const second = {
     content: [
       { type: 'reference_image', url: 'https://public.test/a.png' },

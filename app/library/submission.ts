@@ -1,6 +1,6 @@
 /**
- * Prepares a generation request for the cloud: ties its video to a project, registers the project with the cloud, and uploads a
- * temporary copy of every local file that the request refers to.
+ * Prepares a generation request for the cloud: ties its video to a project, registers the project with the cloud, and uploads
+ * temporary copies of the local files that the request refers to.
  */
 import { replyJson } from '../road/whole-response.ts';
 import type { Fetch } from '../road/fetch.ts';
@@ -16,7 +16,7 @@ export { type PreSubmitFailure, preparationFailure, preparationStep } from './pr
 
 /** How long the cloud's temporary copy of a reference is used again. */
 const COPY_LASTS_MS = 900_000;
-/** Longer texts are prompts or embedded data, never addresses. */
+/** Longer texts are prompts or embedded data, not addresses. */
 const LONGEST_ADDRESS = 2000;
 
 const REFERENCE_TYPES: ReadonlySet<unknown> = new Set([
@@ -40,7 +40,7 @@ interface SubmissionOptions {
 export interface Submission {
   /** Returns the request to send: the same one if there was nothing to change. */
   prepare(request: Request): Promise<Request>;
-  /** Tells the cloud about a local project. Sends only its id: the name stays on this computer. */
+  /** Tells the cloud the id of a local project. The project's name stays on this computer. */
   registerCloudProject(owner: string, id: unknown, signal?: AbortSignal): Promise<void>;
 }
 
@@ -121,7 +121,7 @@ export function createSubmission({ library, getProject, results, networkFetch }:
     return copy;
   }
 
-  /** Replaces every local address in the body. Returns true if there was one. */
+  /** Replaces the addresses of local files in the body. Returns true if there were any. */
   async function publishAll(owner: string, body: unknown, signal: AbortSignal): Promise<boolean> {
     const { assets } = await preparationStep('local_catalog_read', () => library.snapshot(owner));
     let changed = false;

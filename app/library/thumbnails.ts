@@ -1,6 +1,6 @@
 /**
- * Makes small previews of images and videos, so that no page has to decode the originals. They are kept in memory only, up to a
- * limit, and are made again when needed.
+ * Makes small previews of images and videos, so that no page has to decode the originals. The previews are kept in memory only,
+ * up to a limit, and are made again when needed.
  */
 import { execFile, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';

@@ -15,7 +15,7 @@ test.each([
   [fileOf('A'), false],
   [fileOf('a', '1234567'), false],
   [fileOf('a').padEnd(513), false],
-])('accepts an invitation file only in its exact form (%#)', (text, taken) => {
+])('checks the form of an invitation file (%#)', (text, taken) => {
   expect(installerInvitation(text) !== undefined).toBe(taken);
 });
 

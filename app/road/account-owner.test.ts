@@ -82,7 +82,7 @@ describe('account owner', () => {
     expect(owner.isUnsettled()).toBe(false);
   });
 
-  it('keeps the reply readable and ignores other requests', async () => {
+  it('keeps the reply readable, and ignores a request to another server or with another method', async () => {
     const { owner, send, probe } = setUp();
     const check = probe();
     await check.answer(named('first'));

@@ -1,7 +1,6 @@
 /**
- * Whether this program follows the system's proxy or connects directly. The choice takes effect only at a start, before the first
- * request: a change during uploads could break them, and a paid submission can't safely be sent again. The system's settings are
- * never changed.
+ * Whether this program follows the system's proxy or connects directly. A new choice takes effect at the next start, before the
+ * first request: a change in between could break an upload or a paid submission. The system's settings stay as they are.
  */
 import { readRecord, writeBytes } from '../disk/record-file.ts';
 import { Failure } from '../rules/failure.ts';
@@ -15,7 +14,7 @@ export interface ConnectionModeState {
   active: ConnectionChoice;
   selected: ConnectionChoice;
   restartRequired: boolean;
-  /** True when a stored file exists but holds no valid choice. */
+  /** True if the stored choice can't be read or isn't valid. */
   readFailed: boolean;
 }
 

@@ -1,6 +1,6 @@
 /**
- * Keeps the session's cookies. Only the cloud may set them, and only the cloud gets them: pictures and clips on other hosts need
- * none. No page sees them, and on disk they are encrypted for this user of the computer.
+ * Keeps the session's cookies. Only the cloud may set them: pictures and clips on other hosts need none. No page sees them, and
+ * on disk they are encrypted for this user of the computer.
  */
 import { readFile, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
@@ -16,7 +16,7 @@ interface Cookie {
   hostOnly: boolean;
   path: string;
   secure: boolean;
-  /** Milliseconds; a cookie without it ends with the program. */
+  /** In milliseconds. Without it, the cookie isn't saved to disk. */
   expires?: number;
 }
 
@@ -49,7 +49,7 @@ export class CookieJar {
   private readonly cookies = new Map<string, Cookie>();
   private readonly inTurn = serial();
   private readonly host: string;
-  /** Runs with and without the key store have separate files. The other file isn't touched until the user signs out. */
+  /** One file is for runs that can read the key store, the other for runs that can't. Only signing out changes both. */
   private readonly file: string;
   private readonly otherFile: string;
   private timer: NodeJS.Timeout | undefined;

@@ -1,7 +1,7 @@
 /**
  * Explains why the cloud can't be reached, without recording any password, cookie, prompt or signed address. Failures of cloud
- * requests are reduced to safe details and kept in a short local log. A transport error carries the number of its log entry, so
- * that support can find it there.
+ * requests are reduced to safe details and kept in a short local log. A transport error carries the id of its log entry, so that
+ * support can find it there.
  */
 import { randomUUID } from 'node:crypto';
 import { preparationFailure } from '../library/submission.ts';
@@ -61,7 +61,7 @@ export interface ConnectionDiagnostics {
   report(): Promise<ConnectionReport>;
   /** The body of the 422 reply to a paid request whose local preparation failed. */
   recordPreparation(request: Request, error: unknown): object;
-  /** Returns the number of the log entry, or undefined if the event was dropped. Never fails. */
+  /** Returns the id of the log entry, or undefined if the event was dropped. Never fails. */
   recordVideoSave(entry: VideoSaveEvent): string | undefined;
   flush(): Promise<void>;
 }

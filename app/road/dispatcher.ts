@@ -1,7 +1,6 @@
 /**
- * The layers that a request passes, in their order. Every https request of the window enters at `dispatchRequest`; requests that
- * the main process makes itself enter at `networkFetch`. A layer answers a request, changes it, or passes it on. Some also read
- * the reply.
+ * The layers that a request passes, in their order. Requests of the window enter at `dispatchRequest`; requests that the main
+ * process makes itself enter at `networkFetch`. A layer answers a request, changes it, or passes it on. Some also read the reply.
  */
 import type { AppUpdates } from '../updates/installer/app-updates.ts';
 import { inClass, isCloudRoute, urlOf } from '../rules/cloud-paths.ts';
@@ -33,7 +32,7 @@ interface NetworkFetchOptions {
   upstreamNetworkFetch: Fetch;
 }
 
-/** Sends requests to the cloud, with this computer's identifier. Requests of pages pass the layers below first. */
+/** Sends requests to the cloud, with this computer's identifier. Requests of pages pass `createDispatcher` first. */
 export function createNetworkFetch({ origin, demo, upstreamNetworkFetch }: NetworkFetchOptions): Fetch {
   return demo ? upstreamNetworkFetch : async request => upstreamNetworkFetch(await identifyRequest(request, origin));
 }
@@ -50,14 +49,14 @@ export interface DispatcherOptions {
   localEyeMask: Answer;
   library?: LibraryOnRoad;
   updates: Pick<AppUpdates, 'blocksGeneration' | 'request' | 'release'>;
-  /** The page file server for the pages that are active when the request comes. */
+  /** Returns the current page file server. An update of the page files replaces it. */
   getAssetHandler(): Fetch;
   /** Pause before the main process asks again who is signed in. */
   recheckMs?: number;
 }
 
 export interface Dispatcher {
-  /** Answers every https request of the window. */
+  /** Answers the window's requests. */
   dispatchRequest: Fetch;
   /** Takes every request that the page file server doesn't answer itself. */
   assetNetworkFetch: Fetch;
@@ -102,7 +101,6 @@ export function createDispatcher(options: DispatcherOptions): Dispatcher {
     let request = await invitations.prepare(incoming);
     const local = (await options.eyeMaskPreview(request)) ?? (await options.eyeMaskSettings(request));
     if (local) return local;
-    // Without a library the demo's cloud answers everything.
     if (demo && !library) return forward(request);
     const answered = await library?.handle(request);
     if (answered) return answered;
@@ -140,7 +138,7 @@ export function createDispatcher(options: DispatcherOptions): Dispatcher {
 const { script, style } = pageFiles.demoAdditions;
 const demoTags = `<script src="/${script}"></script><link rel="stylesheet" href="/${style}">`;
 
-/** Adds the demo's guide to every page. */
+/** Adds the demo's guide to an HTML page. */
 async function withDemo(reply: Response): Promise<Response> {
   if (!reply.headers.get('content-type')?.includes('text/html')) return reply;
   const page = (await reply.text()).replace(/<head>/i, head => head + demoTags);

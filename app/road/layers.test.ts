@@ -68,7 +68,7 @@ describe('transfer limits', () => {
     expect(await (await read(at('/v1/videos/1'))).text()).toBe('small');
     expect(await (await read(probe())).text()).toBe('small');
 
-    // The fourth video starts only when the whole body of another one has been read.
+    // The fourth video starts after the body of another one has been read to its end.
     const text = (await videos[0]!).text();
     bodies[0]!.end();
     await text;

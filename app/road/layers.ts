@@ -1,6 +1,7 @@
 /**
- * Rules for reading from the cloud. Caches aren't used. A video read that fails before any reply is tried again. Background reads
- * wait in separate queues and have time limits, so that long transfers can't delay a status poll or a sign-in.
+ * Rules for reading from the cloud. Caches aren't used. If the connection breaks before a video's reply comes, the read is tried
+ * again. Background reads wait in separate queues and have time limits, so that long transfers can't delay a status poll or a
+ * sign-in.
  */
 import { type TransferBudgets, transferPolicy, MIN_PROGRESS_BYTES } from '../library/transfers/policy.ts';
 import { HEADER_NAMES, inClass, isCloudRoute, urlOf } from '../rules/cloud-paths.ts';
@@ -54,14 +55,14 @@ export function createCloudNetworkFetch(options: LaneOptions): Fetch {
   };
 }
 
-/** The limit for checking an uploaded reference. The page checks again after 20 s, and by then the first check must be over. */
+/** The limit for checking an uploaded reference. The page waits longer, 20 s, so that it learns how far the check had come. */
 const PROBE_MS = 15_000;
 
 export function createBackgroundReads({ origin, fetch, limit, transferOptions }: LaneOptions & { limit?: number }): Fetch {
   const policy = transferPolicy({ ...transferOptions, ...(limit !== undefined && { backgroundConcurrency: limit }) });
   const lanes = { status: pool(policy.statusConcurrency), probe: pool(1), bulk: pool(policy.backgroundConcurrency) };
 
-  /** The place in the lane is held until the body has ended, failed or been given up. */
+  /** The read keeps its place in the lane until the body has ended, failed or been cancelled. */
   const read = async (request: Request, lane: keyof typeof lanes, caller = request.signal, admitted?: () => () => void) => {
     const release = await lanes[lane].enter(caller);
     const ended = admitted?.();
@@ -112,7 +113,7 @@ export function createBackgroundReads({ origin, fetch, limit, transferOptions }:
   };
 }
 
-/** Passes on the bytes only as fast as the consumer reads. If the consumer stops reading, the idle limit ends the read, too. */
+/** Passes on the bytes only as fast as the consumer reads. If the consumer stops reading, the idle limit ends the transfer. */
 function watched(body: ReadableStream<Uint8Array>, bounds: Deadline, done: () => void): ReadableStream<Uint8Array> {
   const reader = body.getReader();
   let fail = (_reason: unknown) => {};

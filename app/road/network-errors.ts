@@ -32,7 +32,7 @@ const BROKEN: Record<Progress, string> = {
 export function networkError(cause: unknown, progress: Progress, throughProxy = false): Error {
   // When several addresses of one host have failed, the first error tells enough.
   const first = cause instanceof AggregateError ? (cause.errors[0] ?? cause) : cause;
-  // This error holds data that the server sent. It may be secret, so it isn't passed on.
+  // This error holds data that the server sent. The data may be secret, so the error isn't passed on.
   if ((first as Error | undefined)?.name === 'HTTPParserError') {
     return Object.assign(new Error('ERR_INVALID_HTTP_RESPONSE'), { code: 'ERR_INVALID_HTTP_RESPONSE' });
   }

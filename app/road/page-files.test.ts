@@ -94,7 +94,7 @@ describe('forwarded requests', () => {
     expect(forwarded.slice(-2).map(request => request.headers.get('x-davedu-client'))).toEqual(['desktop', null]);
   });
 
-  it("never lets the window's cache answer for the cloud", async () => {
+  it('makes the window ask the cloud before it reuses a cached reply', async () => {
     cloud = async () => new Response('private', { headers: { 'Cache-Control': 'private, max-age=600' } });
     const kept = async (address: string) => (await ask(address)).headers.get('cache-control');
     expect(await kept('/api/user/tasks')).toBe('no-cache');

@@ -1,6 +1,6 @@
 /**
- * What the failure log may hold. It is exported and sent to support, so every field is built from a closed list or a strict
- * form. Nothing else gets into the log.
+ * Reduces requests and video saves to what the failure log may hold. Support gets to see this log, so a text is taken only if it
+ * is in a closed list or has a strict form.
  */
 import { urlOf } from '../rules/cloud-paths.ts';
 

@@ -19,8 +19,9 @@ const MAX_REDIRECTS = 20;
 const CROSS_HOST_HEADERS = ['accept', 'accept-language', 'if-modified-since', 'if-none-match', 'if-range', 'range', 'user-agent'];
 
 /**
- * Returns the request for a redirect's target, or null when its body would have to be sent again. Then the caller gets the
- * redirect itself. The window follows it with the same body, and the idempotency key keeps a paid request from counting twice.
+ * Returns the request for a redirect's target, or null if the request's body would have to be sent again. In that case, the
+ * caller gets the redirect itself. The window follows it with the same body, and the idempotency key keeps a paid request from
+ * counting twice.
  */
 function redirected(request: Request, from: URL, to: URL, status: number): Request | null {
   const reads = request.method === 'GET' || request.method === 'HEAD';
@@ -35,8 +36,8 @@ function redirected(request: Request, from: URL, to: URL, status: number): Reque
 }
 
 /**
- * True for requests of the public API that have their own key. They are sent without cookies, or the cloud could accept the
- * session instead of the key. The page can't ask for that itself: its `credentials: 'omit'` doesn't reach this process.
+ * True for requests to the public API that have their own key. They are sent without cookies. Otherwise, the cloud could accept
+ * the session instead of the key. The page can't leave the cookies out: its `credentials: 'omit'` doesn't reach this process.
  */
 const hasOwnKey = (request: Request) => request.headers.has('Authorization') && urlOf(request).pathname.startsWith('/v1/');
 
@@ -91,7 +92,7 @@ interface SessionPersistence {
   fetch(request: Request, next: Fetch): Promise<Response>;
 }
 
-/** Saves the session after each sign-in or sign-out, so that nothing is lost if the user closes the program right afterwards. */
+/** Saves the session when the program ends, and after each request that can change the account, such as a sign-in or sign-out. */
 export function installSessionPersistence({ app, session, origin }: SessionPersistenceOptions): SessionPersistence {
   const flush = () => session.cookies.flush();
   const tried = (write = flush) => write().catch(() => console.warn('Unable to flush desktop session storage.'));

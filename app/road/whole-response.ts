@@ -15,7 +15,7 @@ export class WholeResponse extends Head implements Response {
   /** Shared with every copy, so nobody writes into it. */
   readonly #content: Uint8Array;
   #taken = false;
-  /** Set as soon as a caller asks for a form of the body that needs a stream. */
+  /** A standard response with the same bytes, made at the first call that this class can't answer itself. */
   #streamed: Response | undefined;
 
   constructor(content: Uint8Array, init?: ResponseInit) {
@@ -90,7 +90,7 @@ export async function replyJson(reply: Response): Promise<unknown> {
   }
 }
 
-/** Reads the JSON from a copy of the reply, so that the caller can still read the reply itself. */
+/** Like `replyJson`, but the caller can still read the reply itself afterwards. */
 export const peekJson = async (reply: Response): Promise<unknown> =>
   reply.bodyUsed ? undefined : replyJson(WholeResponse.contentOf(reply) ? reply : reply.clone());
 

@@ -58,7 +58,7 @@ describe('the wire', () => {
     await through.close();
   });
 
-  it('checks certificates whatever the environment says', async () => {
+  it('checks certificates even if an environment variable turns the check off', async () => {
     vi.stubEnv('NODE_TLS_REJECT_UNAUTHORIZED', '0');
     server = createSecureServer(createIdentity(), (_, reply) => reply.end()).listen(0, '127.0.0.1');
     await once(server, 'listening');
@@ -132,7 +132,7 @@ describe('the wire', () => {
     expect(closed).toEqual(['/silent', '/body', '/body']);
   });
 
-  it('unpacks compressed replies, but asks for ranges and plain files uncompressed', async () => {
+  it('unpacks compressed replies, but asks for a range uncompressed, and keeps `Accept-Encoding: identity`', async () => {
     const address = await serve((request, reply) => {
       const packed = request.headers['accept-encoding']?.includes('gzip') || request.url === '/always';
       reply.writeHead(200, packed ? { 'Content-Encoding': 'gzip' } : {}).end(packed ? gzipSync('文字') : 'plain');

@@ -1,6 +1,6 @@
 /**
- * Sends one request over the network and returns its reply: no cookies, no redirects, no second try. Bodies pass in both
- * directions only as fast as the slower side, so even large ones take little memory.
+ * Sends one request over the network and returns its reply. Doesn't add cookies, follow redirects or try again. Bodies pass in
+ * both directions only as fast as the slower side, so even large ones take little memory.
  */
 import { type Duplex, Readable, Writable } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
@@ -13,7 +13,7 @@ import { WholeResponse } from './whole-response.ts';
 
 /** How much of a reply is received before its reader asks for it. */
 const READ_AHEAD_BYTES = 256 * 1024;
-/** Bodies up to this size leave with their length; larger ones are streamed in chunks. */
+/** Request bodies up to this size are sent with their length; larger ones are streamed in chunks. */
 const WHOLE_BODY = 1 << 20;
 
 /** These headers aren't taken from the request. They belong to one connection, or are set here. */

@@ -34,7 +34,7 @@ export function createWorkspaceLoader({ getWindow, showError }: WorkspaceLoaderO
         defaultId: 0,
         cancelId: 1,
       }).catch(() => 1);
-      // An older failed load never replaces a newer page.
+      // Another load may have started while the message was open.
       if (pressed === 0 && current()) await loadWorkspace(url);
     }
   };

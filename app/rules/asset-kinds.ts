@@ -1,4 +1,4 @@
-/** The three kinds of things that a story's pictures show, in the order in which they are always listed. */
+/** The kinds of things that a story's pictures show. Lists use this order. */
 export const ASSET_KINDS = ['character', 'scene', 'prop'] as const;
 
 export type AssetKind = (typeof ASSET_KINDS)[number];

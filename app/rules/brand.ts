@@ -34,7 +34,7 @@ export const FLAVOURS: Readonly<Record<Flavour, FlavourNames>> = {
 };
 
 export const BRAND = {
-  /** Title bar, dialogs, assistant. */
+  /** The product's name, as users see it. */
   display: 'Rezove DA',
   mascot: 'Davedu',
   platform: 'DaveduAI平台',
@@ -58,6 +58,6 @@ export const withoutBrand = (title: string): string => title.replace(/\s*[-·]\s
 /** Every key of the public API begins with this. Texts for customers hide words that begin with its first three characters. */
 export const API_KEY_PREFIX = 'rz_live_';
 
-/** Projects that the program keeps for itself and never lists. */
+/** Projects that the program makes for chats and automatic runs. Users don't choose them. */
 const INTERNAL_PROJECT_PREFIXES = ['davedu-chat-workspace-', 'davedu-automation-'] as const;
 export const isInternalProject = (id: string): boolean => INTERNAL_PROJECT_PREFIXES.some(prefix => id.startsWith(prefix));

@@ -30,7 +30,7 @@ describe('bytes', () => {
     expect(() => decodeText(bytes('\xbc\xff'))).toThrow('文本编码无效');
   });
 
-  it('are never read past their limit', async () => {
+  it('are refused as soon as they exceed the limit', async () => {
     let pulls = 0;
     const endless = new ReadableStream<Uint8Array>(
       {

@@ -3,7 +3,7 @@
 export interface FailureFields {
   status?: number;
   code?: string;
-  /** For the log and for support, never for the customer. */
+  /** Technical text, not meant for the customer. */
   detail?: string;
   retryAfterMs?: number;
   /** False if nothing was sent that could cost money. */
@@ -31,7 +31,6 @@ export class Failure extends Error {
   }
 }
 
-/** The text of any thrown value. */
 export function messageOf(error: unknown, fallback = ''): string {
   // An error of an embedded page is no instance of this page's `Error`.
   const text = typeof error === 'object' && error !== null && 'message' in error ? error.message : error;

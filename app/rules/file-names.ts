@@ -8,7 +8,7 @@ export interface NameRule {
   bad: '_' | ' ';
   /** More characters to replace, besides those that every rule replaces. */
   also?: RegExp;
-  /** Greatest length, in UTF-16 units. */
+  /** The name is cut to this length, in UTF-16 units. A kept extension doesn't count. */
   cut?: number;
   /** For names that keep their extension: its greatest length, including the dot. */
   extension?: number;
@@ -79,7 +79,7 @@ const numbered: Readonly<Record<Numbering, (name: string, n: number) => string>>
   a_2: (name, n) => `${name}_${n + 1}`,
 };
 
-/** The name itself, or the first numbered form that is not taken. `taken` may reserve the name while it looks. */
+/** The name itself, or its first numbered form that is not taken. `taken` may also reserve a free name. */
 export async function freeName(
   name: string,
   taken: (name: string) => boolean | Promise<boolean>,

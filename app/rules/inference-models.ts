@@ -1,4 +1,4 @@
-/** Recognises text models by their ids, because providers list nothing else, and makes the entries of model lists. */
+/** Recognises text models by their ids, because a provider's list may not tell what a model is for. Also makes model lists. */
 
 /** A model as the platform lists it. Prices are in credits per million tokens. */
 export interface InferenceModel {

@@ -14,11 +14,11 @@ export interface DownloadStatus {
 
 /** What the main process pushes when a download starts, ends or fails. */
 export interface DownloadNotice extends DownloadStatus {
-  /** The account that started it. */
+  /** The account that started the download. */
   owner: string;
-  /** For "failed": the state that is shown for this file, because an earlier copy may still exist. */
+  /** Only for "failed": tells whether an earlier copy of the file is still on the disk. */
   savedState?: DownloadStatus['state'];
-  /** No notice is needed, because the user cancelled the download. */
+  /** Set for a cancelled download: the user needs no notice. */
   silent?: true;
 }
 
@@ -45,7 +45,7 @@ export interface DownloadPreferences {
 /** These parameters change how a file is saved, not which file it is. */
 const SAVE_PARAMETERS = ['download', 'inline', 'filename', 'saveAs'];
 
-/** Returns the same key for all addresses of one file. Empty if the text isn't an address. */
+/** Returns a download's key: its address without the parameters above. Empty if the text isn't an address. */
 export function manualDownloadKey(address: string, base?: string): string {
   if (!URL.canParse(address, base)) return '';
   const url = new URL(address, base);

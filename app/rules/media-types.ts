@@ -59,7 +59,7 @@ interface Sniffed {
   extension: string;
 }
 
-/** The type that the first 64 bytes of a file prove; null for anything but known pictures, sound and video. */
+/** Finds the type of a picture, sound or video by the first 64 bytes of its file. Null if they show no known type. */
 export function sniff(head: Uint8Array): Sniffed | null {
   const text = String.fromCharCode(...head.subarray(0, 64));
   const is = (type: string, extension: string): Sniffed => ({ type, extension });

@@ -87,7 +87,7 @@ describe('the text that a customer gets for an error', () => {
   it.each(cases)('is the right one for %j', (value, text) => expect(customerErrorMessage(value)).toBe(text));
 });
 
-it('never lets a credential, an address or a supplier name through', () => {
+it('removes credentials, addresses and supplier names from error texts', () => {
   const secrets = [
     'Authorization: Bearer abc.def-123456',
     'authorization=Basic dXNlcjpwYXNz',

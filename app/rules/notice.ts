@@ -43,13 +43,13 @@ const CODE_TEXTS: Readonly<Record<string, string>> = {
 
 export const generationDiagnosticCodeText = (value: unknown): string => own(CODE_TEXTS, textOf(value).toLowerCase()) ?? '';
 
-/** True if this computer failed to prepare the references: nothing was sent yet. */
+/** True if preparing the references failed on this computer, before the video was submitted. */
 export const isLocalReferencePreparationError = (value: unknown): boolean =>
   /^(?:(?:任务\s*#?\s*[\d()（）-]*\s*)?提交失败[：:]\s*)?(?:处理第\s*\d+\s*张参考图|下载第\s*\d+\s*张参考图|上传第\s*\d+\s*张处理后的参考图|读取模型挡眼设置|读取本地挡眼设置|同步本地挡眼设置)[\s\S]*；视频尚未提交$/.test(
     textOf(value),
   );
 
-/** True if a supplier refused a picture because of a face in it. */
+/** True if a supplier's error mentions a face or a real person. */
 export function isPrivateFaceGenerationError(value: unknown): boolean {
   const text = textOf(value);
   if (isLocalReferencePreparationError(text) || Object.values(REFERENCE_PROCESSING_MESSAGES).includes(text)) return false;
@@ -65,7 +65,7 @@ const PLACEHOLDERS = [
   /^(?:ok|success|succeeded|successful|accepted|失败|failed|failure|error|成功|请求成功|操作成功|(?:视频|图片)?生成失败|任务失败|请求失败|(?:generation|task|request)[ _-]failed)(?:[，,。.!！；;\s]*(?:请稍后重试|请重试|please try again(?: later)?))?[.!。！\s]*$/i,
 ];
 
-/** True if a text only says that something failed or succeeded. */
+/** True if a text gives no reason: it only says that something failed or succeeded, or only names an error code. */
 export function isGenericGenerationDiagnostic(value: unknown): boolean {
   const text = textOf(value).replace(lastFact, '');
   return PLACEHOLDERS.some(pattern => pattern.test(text));
@@ -234,6 +234,6 @@ export function customerErrorMessage(value: unknown, depth = 0, wide = false): s
 export const notice = Object.freeze({
   /** For the program's own status lines and dialogs. */
   text: (value: unknown): string => publicNoticeText(value),
-  /** For everything that comes from the cloud. */
+  /** For errors from the cloud. */
   error: (value: unknown): string => customerErrorMessage(value),
 });

@@ -50,7 +50,7 @@ interface PricedModel {
   variants?: readonly { resolution: string; price?: unknown }[];
 }
 
-/** The price of one unit. Returns `missing` for a price that is absent, zero or not a number. */
+/** The price of one unit. Returns `missing` for a price that isn't a positive number. */
 export function unitPrice<M extends 1 | 0 | null>(model: PricedModel, resolution: string, missing: M): number | M {
   const variant = model.variants?.find(one => one.resolution === resolution);
   const price = (variant ?? model).price;

@@ -92,10 +92,7 @@ export function shared<T>(): (key: string, make: () => Promise<T>) => Promise<T>
   };
 }
 
-/**
- * Writes values one at a time. A newer value replaces one that is still waiting; the promise of the older one then settles when
- * the newer one is written.
- */
+/** Writes values one at a time. A newer value replaces one that is still waiting, and both calls get the same promise. */
 export function newestWriter<T>(write: (value: T) => Promise<void>): { put(value: T): Promise<void>; flush(): Promise<void> } {
   let waiting: { value: T } | null = null;
   let last: Promise<void> = Promise.resolve();
@@ -112,10 +109,10 @@ export function newestWriter<T>(write: (value: T) => Promise<void>): { put(value
       };
       waiting = mine;
       last = last.then(begin, begin);
-      last.catch(() => {}); // callers may ignore the promise; `flush` still reports the failure
+      last.catch(() => {}); // callers may ignore the promise; `flush` reports a failure of the last write
       return last;
     },
-    /** Waits until everything put so far is written. */
+    /** Waits until the newest value is written. */
     flush: () => last,
   };
 }

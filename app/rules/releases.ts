@@ -7,7 +7,7 @@ export const UPDATE_MODES: readonly UpdateMode[] = ['optional', 'required', 'urg
 
 export interface ReleaseSignature {
   algorithm: 'Ed25519';
-  /** The signing time; only its order matters. */
+  /** The signing time. It is only compared with other signing times. */
   issuedAt: number;
   /** 64 bytes in Base64. */
   value: string;
@@ -123,7 +123,7 @@ export function compareVersions(a: unknown, b: unknown): -1 | 0 | 1 {
   return 0;
 }
 
-/** Reads `updateMode` and its older form `required`, which must agree where both are there. */
+/** Reads `updateMode` and its older form `required`. If both are given, they must agree. */
 export function normalizeUpdateMode(value: object): { updateMode: UpdateMode; required: boolean } {
   const given = value as { updateMode?: unknown; required?: unknown };
   const [hasMode, hasRequired] = [given.updateMode !== undefined, given.required !== undefined];

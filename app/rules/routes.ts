@@ -1,4 +1,4 @@
-/** Finds the page for an address. All parts of the program use this, so that an address means the same page everywhere. */
+/** Finds the page for an address. The main process and the pages share these rules, so that an address means the same in both. */
 
 export type RouteKey =
   | 'video'
@@ -92,7 +92,6 @@ export function pageFile(path: string): string | null {
   return key && routes[key].file;
 }
 
-/** Returns true if the text can be a project id in an address. */
 export const isProjectId = (value: string): boolean => /^[A-Za-z0-9_-]{1,100}$/.test(value);
 
 export interface WorkspaceRoute {

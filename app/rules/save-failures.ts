@@ -64,7 +64,7 @@ export interface SaveErrorFields {
   code?: string;
   saveStage?: SaveStage;
   saveReason?: SaveReason;
-  /** The local file could not be written, whatever network code the error has. */
+  /** The local file could not be written, even if the error has a network code. */
   localWrite?: boolean;
   /** The task's video can never be saved: the cloud no longer has it. */
   unavailable?: boolean;

@@ -12,12 +12,12 @@ export interface PersonalSkillRecord {
   siteSkill: unknown;
 }
 
-/** The fields whose JSON is hashed, in their order. */
+/** Puts the fields in a fixed order, because the digest depends on the order. */
 export function personalSkillFields(record: PersonalSkillRecord): PersonalSkillRecord {
   const { id, name, prompt, version, skillPackage, skillNote, source, siteSkill } = record;
   return { id, name, prompt, version, skillPackage, skillNote, source, siteSkill };
 }
 
-/** If the digests are equal, the cloud has exactly this entry. */
+/** The cloud has exactly this entry if it reports the same digest. */
 export const personalSkillDigest = (record: PersonalSkillRecord): Promise<string> =>
   sha256(JSON.stringify(personalSkillFields(record)));

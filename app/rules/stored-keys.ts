@@ -1,6 +1,6 @@
 /**
- * The names of everything that pages keep in the browser's key-value stores, and of the locks and channels between windows.
- * Other versions of the program have written most of them: a changed name loses what people have stored.
+ * The names of what pages keep in the browser's key-value stores, and of the locks and channels between windows. Don't change a
+ * name: people would lose the data that is stored under it.
  *
  * Account names enter a key in one of three forms: as they are, URI encoded, or trimmed, in lower case and then encoded. The
  * forms differ from key to key. Never unify them.
@@ -99,7 +99,7 @@ export const storedKeys = {
   teamFunding: (owner: string, studio: string) => `rozudovu-team-funding:${owner}:${studio}`,
   teamCreditPending: (owner: string) => `team-credit-pending:${owner}`,
 
-  // A JSON list of names
+  // The account name in a JSON list
   /** Written by older versions, and now only read. */
   novelScript: (owner: string, project: string) => `davedu-novel-script-v1:${list(owner, project)}`,
   imageScript: (owner: string, project: string) => `davedu-image-script:${list(owner, project)}`,
@@ -123,18 +123,18 @@ export const sessionKeys = {
   adminCredit: (owner: string, account: string) => `rozudovu-admin-credit:${owner}:${account}`,
 } as const;
 
-/** Locks between the pages of one browser. A chat thread is locked under its own document key, `storedKeys.chat`. */
+/** Locks between the pages of one browser. The lock of a chat thread has the same name as the thread's storage key. */
 export const lockNames = {
-  /** Held by the page that works on a paid task, until the cloud has answered. Named by the task's idempotency key. */
+  /** Held by the page that works on a paid task. Named by the task's idempotency key. */
   videoSubmission: (key: string) => `davedu-video-submission:${key}`,
   novelModel: (owner: string) => `davedu-novel-model:${owner}`,
   chatModel: (owner: string) => `davedu-chat-model:${owner}`,
   canvasVideo: (owner: string, job: string) => `canvas-video:${owner}:${job}`,
   chatTranscribe: (owner: string, file: string) => `chat-transcribe:${owner}:${file}`,
   workflowVideo: (owner: string, scope: string) => `workflow-video:${owner}:${scope}`,
-  /** Held while a shot of the project's batch gets its task, so that pages that run the same batch take turns. */
+  /** Held while a shot of the project's batch gets its task. Otherwise two pages could each make a task for the same shot. */
   batchTasks: (owner: string, projectId: string) => `davedu-batch-tasks:${owner}:${projectId}`,
-  /** Held while a script's missing pictures are looked for and stored as jobs. */
+  /** Held while a page orders the images of a script. Otherwise two pages could order the same images. */
   studioImages: (owner: string, documentId: string) => `davedu-studio-images:${owner}:${documentId}`,
   chatWorkspace: storedKeys.chatWorkspace,
 } as const;

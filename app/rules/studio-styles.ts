@@ -1,5 +1,4 @@
 // A project's art style is a preset of the cloud's catalog, named by id and version, or a style whose prompts the user wrote.
-// The studio, the batch runner and the cloud check a choice by the same rules.
 import { Failure } from './failure.ts';
 import { isObject } from './records.ts';
 import { isFilled, isText } from './text.ts';

@@ -17,13 +17,12 @@ export const isFilled = (value: unknown, max = Infinity): value is string => isT
 /** A string of at most `max` UTF-16 units without a line break. */
 export const isOneLine = (value: unknown, max = Infinity): value is string => isText(value, max) && !/[\r\n]/.test(value);
 
-/** A name in the form for comparing: full-width characters become half-width ones, and white space around it is removed. */
+/** Makes names comparable: full-width characters become half-width ones, and white space at both ends is removed. */
 export const normalizeName = (name: string): string => name.normalize('NFKC').trim();
 
-/** Whether the parts, in order and with nothing between them, are exactly the whole. */
 export const joins = (parts: readonly string[], whole: string): boolean => parts.join('') === whole;
 
-/** The text cut before each of the ascending offsets. The slices always join to the text. */
+/** Cuts the text at each of the ascending offsets. */
 export const slicesAt = (text: string, cuts: readonly number[]): string[] =>
   [0, ...cuts].map((start, index) => text.slice(start, cuts[index]));
 

@@ -114,7 +114,7 @@ describe('waits', () => {
     [reply(202, '30'), { minMs: 1000, maxMs: 5000, missingMs: 2000 }, 5000],
   ])('reads Retry-After (%#)', (answer, rule, ms) => expect(retryAfterMs(answer, rule)).toBe(ms));
 
-  it('reads waiting times in replies, and waits longer after each try', () => {
+  it('reads waiting times in replies, and waits longer after more tries', () => {
     const pending = { minMs: 1000, maxMs: 120_000, missingMs: 20_000 };
     expect([300, 0, undefined, 0.5, '7', {}].map(value => waitMs(value, pending))).toEqual([
       120_000, 20_000, 20_000, 1000, 7000, 20_000,

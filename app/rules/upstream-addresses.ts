@@ -1,5 +1,5 @@
-// Settings of the build: the addresses of the upstream services that the console knows by name. Only the cloud calls them, except
-// for Vinted's public catalog.
+// Settings of the build: the addresses of the upstream services that the console knows by name. The cloud calls their APIs. Only
+// Vinted's public catalog is read by the console itself.
 export const CAIGOU_BASE_URL = 'https://api.caigou.example/api/v1';
 export const LINGHUI_BASE_URL = 'https://api.linghui.example';
 export const LINGHUI_HOSTS: readonly string[] = [new URL(LINGHUI_BASE_URL).hostname, 'linghui.example'];

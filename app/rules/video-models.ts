@@ -1,4 +1,4 @@
-// The upstream providers and the video models that are sold through them, as the console and the cloud both know them.
+// Upstream providers and their video models: records and rules that the admin console and the cloud share.
 import type { EyeMaskMode } from './eye-mask.ts';
 import type { BillingMode } from './prices.ts';
 
@@ -55,7 +55,7 @@ export interface ProviderOptions extends Partial<Record<(typeof DISCOVERY_PATHS)
   extra_headers_json?: Record<string, unknown>;
   models_path?: string;
   model_discovery_config?: Record<string, unknown>;
-  /** Used for every model of the provider that has no configuration of its own. */
+  /** The defaults for the provider's models. */
   default_model_config?: ModelCallConfig;
 }
 
@@ -98,7 +98,7 @@ export interface VideoModelSettings {
   requiresMedia: boolean;
   supportsFirstFrame: boolean;
   supportsLastFrame: boolean;
-  /** Null: only the provider limits the number. 0: not supported. */
+  /** Null: the provider decides. 0: not supported. */
   maxImages: number | null;
   maxAudios: number | null;
   maxVideos: number | null;

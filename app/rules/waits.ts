@@ -30,7 +30,7 @@ export function retryAfterMs(reply: Response, rule: WaitRule): number {
 const growing = (firstMs: number, mostMs: number, factor: number) => (attempt: number) =>
   Math.min(mostMs, firstMs * factor ** (Math.max(1, attempt) - 1));
 
-/** The wait after the n-th failure in a row, n from 1. */
+/** The wait after the n-th unsuccessful try, n from 1. */
 export const backOff = {
   poll: growing(20_000, 60_000, 2),
   capacity: growing(5000, 60_000, 2),

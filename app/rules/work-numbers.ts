@@ -1,6 +1,6 @@
 /**
  * Numbers of finished works. The first work of task 12 in a project is 12, the next 12-2, then 12-3. A work gets its number as
- * soon as the cloud has finished the video, before anything is saved. No number is used twice, even if its work is in the trash.
+ * soon as the cloud has finished the video, before anything is saved. The number of a work in the trash stays taken.
  */
 
 export interface WorkRow {
@@ -34,7 +34,7 @@ export interface WorkJournal {
   results?: Record<string, WorkRow>;
 }
 
-/** The task number as the page gave it: "12" or "12(3)"; empty for anything else. */
+/** Returns a task number like "12" or "12(3)", and an empty text for anything else. */
 export function cleanTaskNo(value: unknown): string {
   const text = String(value ?? '')
     .trim()
@@ -44,7 +44,7 @@ export function cleanTaskNo(value: unknown): string {
 
 const isVersion = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 1;
 
-/** Brings every number of the journal up to date, in place. */
+/** Numbers the works of the journal. Changes `data` itself. */
 export function assignWorkNumbers(data: WorkJournal): void {
   const bindings = Object.values(data.bindings ?? {});
   const rows = Object.values(data.results ?? {});

@@ -36,7 +36,7 @@ export interface PromptConfig {
   style: string;
   requirements: string;
   prompts: Record<PromptPurpose, string>;
-  /** Assets whose style is older than this revision get the current style. */
+  /** Assets whose style is older than this revision get the current style, unless they already have a job. */
   applyThrough: number;
 }
 

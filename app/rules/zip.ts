@@ -222,7 +222,7 @@ export function findEnd(view: DataView): number {
 const MADE_ON_UNIX = 3;
 
 function decodeName(data: Uint8Array, flags: number, system: number | undefined): string {
-  // Programs on macOS and Linux write UTF-8 names without setting the flag for them.
+  // Some programs on macOS and Linux write UTF-8 names without setting the flag for them.
   const encodings = flags & UTF8_NAMES ? ['utf-8'] : system === MADE_ON_UNIX ? ['utf-8', 'gb18030'] : ['gb18030'];
   for (const encoding of encodings) {
     try {
@@ -264,7 +264,7 @@ export async function readZip(
     const next = at + 46 + nameSize + u16(at + 30) + u16(at + 32);
     const fileType = (u32(at + 38) >>> 16) & 0xf000;
     const mode = u32(at + 38) >>> 16;
-    // Links and devices would lead out of the package's folder.
+    // Refuse links and devices: a link could lead out of the package's folder.
     if (next > end || flags & 1 || (method !== 0 && method !== 8) || (mode && ![0, 0x8000, 0x4000].includes(fileType)))
       throw refused('不支持加密、符号链接或此 ZIP 压缩格式');
     const nameBytes = data.subarray(at + 46, at + 46 + nameSize);

@@ -42,7 +42,7 @@ export function refuseOldBrowser(product: string): void {
   throw new Error(`浏览器版本 ${version} 太旧，请将 Chrome、Edge 或 Chromium 更新到 ${OLDEST_BROWSER} 或更新版本后重新打开。`);
 }
 
-/** Writes what the pages may do into the browser's profile, before the browser starts. The browser then never asks the user. */
+/** Writes the pages' permissions into the browser's profile before the browser starts, so that it doesn't ask the user. */
 export function writePreferences(profile: string, origin: string): void {
   const file = join(profile, 'Default/Preferences');
   const refused = [
@@ -97,7 +97,7 @@ export interface BrowserOptions {
   fingerprint: string;
   /** Empty at the first start of a profile, when the browser's own user agent isn't known yet. */
   userAgent: string;
-  /** True if nothing may appear on a screen. Everything else stays the same. */
+  /** True if nothing may appear on a screen. */
   headless: boolean;
   /** Opens a port for test tools. The browser writes the port's number into its profile. Always false in builds for users. */
   debugging: boolean;

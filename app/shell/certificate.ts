@@ -2,7 +2,8 @@ import { createHash, generateKeyPairSync, randomBytes, sign } from 'node:crypto'
 
 /**
  * This process answers the window's https requests itself, with a key that is made at each start and never stored. The browser
- * gets the key's hash on its command line and trusts only this key, so the certificate has only the fields that it must have.
+ * gets the key's hash on its command line and accepts any certificate with this key. So the certificate has only the fields that
+ * it must have.
  */
 
 /** One DER element: tag, length, content. */

@@ -1,7 +1,7 @@
 import { open } from 'node:fs/promises';
 import type { DesktopDownload } from './types.ts';
 
-/** Returns the file name from a `Content-Disposition` header. Accepts RFC 6266 and the plain form that many servers send. */
+/** Returns the file name from a `Content-Disposition` header: the encoded form `filename*=` or the plain form `filename=`. */
 export function attachmentName(header: string): string {
   const coded = /;\s*filename\*\s*=\s*(?:UTF-8|ISO-8859-1)'[^']*'([^;\s]+)/i.exec(header)?.[1];
   if (coded) {
@@ -28,7 +28,10 @@ const fileOf = (address: string): string => {
   }
 };
 
-/** Removes the mark that a page puts at the end of a file. Without the mark the file is incomplete: calls `gone` and fails. */
+/**
+ * Removes the mark that a page puts at the end of a file. If the mark is missing, the file is incomplete: the stream calls `gone`
+ * and fails.
+ */
 export function withoutEndMark(mark: string, gone: () => void): TransformStream<Uint8Array, Uint8Array> {
   const end = Buffer.from(mark);
   let held = Buffer.alloc(0);

@@ -7,7 +7,7 @@ import type { Folder } from './types.ts';
 
 type UserFolders = Record<'desktop' | 'documents' | 'downloads', string>;
 
-/** `reg query` prints in the console's code page, which may lack the folder's letters; an export is always UTF-16. */
+/** `reg query` prints in the console's code page, which may lack letters of a folder's name. An export is always UTF-16. */
 function exportedFolders(): string {
   const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
   const file = join(tmpdir(), `davedu-folders-${randomUUID()}.reg`);

@@ -28,8 +28,8 @@ const isExitAnswer = (value: unknown): value is ExitAnswer => value === 'continu
 const CRASH_RELOAD_LIMIT = { count: 3, withinMs: 60_000 };
 
 /**
- * Keeps the window on the workspace: checks every navigation that a page starts, handles the window's keys, and asks the user
- * before the window closes. Returns the handler of close requests, which the menu's quit entries call, too.
+ * Keeps the window on the workspace: decides what happens when a page starts a navigation, handles the window's keys, and asks
+ * the user before the window closes. Returns the handler of close requests, which the menu's quit entry calls, too.
  */
 export function installGuards(options: GuardOptions): () => void {
   const { window, origin, leaving, channels, dialogs, loadWorkspace, openExternal } = options;

@@ -6,14 +6,14 @@ import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 
 /**
- * Socket paths can't be longer than about a hundred bytes. If the path is longer, macOS uses the user's own temporary folder. On
- * Linux, all users share the temporary folder, and another user could take the name there first. So Linux keeps the socket in
- * `userData` and reaches it through an open handle, which has a short path.
+ * Socket paths can't be longer than about a hundred bytes. On macOS, a socket with a longer path is put into the user's own
+ * temporary folder. On Linux, all users share the temporary folder, and another user could take the name there first. So on
+ * Linux, the socket stays in `userData`, and an open handle gives it a short path.
  */
 function addressOf(userData: string, temp: string): string {
   const nameOf = (...facts: unknown[]) => createHash('sha256').update(facts.join()).digest('hex').slice(0, 24);
   if (process.platform === 'win32') {
-    // All users share the pipes, too. Only this user can see when the folder was made, so no other user can guess the name.
+    // All users share the names of pipes. Other users can't see when the folder was made, so they can't guess this name.
     const { ino, birthtimeNs } = statSync(userData, { bigint: true });
     return `\\\\.\\pipe\\davedu-${nameOf(userData, ino, birthtimeNs)}`;
   }
@@ -45,8 +45,9 @@ interface InstanceLock {
 }
 
 /**
- * Allows one instance for each user-data folder. Returns null if another instance is running, after telling it about this start.
- * Call it before the browser starts: a second browser with the same profile would only pass its window on to the first one.
+ * Allows one instance for each user-data folder. If another instance is running, tells it about this start and returns null.
+ * Call this function before the browser starts: a second browser with the same profile would only pass its window on to the
+ * first one.
  */
 export async function lockInstance(
   folders: { userData: string; temp: string },
@@ -69,7 +70,7 @@ export async function lockInstance(
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
       if (await notifyInstance(address)) return null;
-      // Left behind by a process that was ended: nobody listens there any more.
+      // The process that used this address has ended, so nobody listens there any more.
       await rm(address, { force: true });
     }
   }

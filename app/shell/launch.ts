@@ -1,6 +1,6 @@
 /**
- * The browser takes longer to start than everything else together, so it starts first. Whatever this file imports delays the
- * browser, so it imports as little as possible. All other code is loaded while the browser starts.
+ * Starting the browser takes longest, so it starts first. Every import of this file delays the browser, so there are few of them.
+ * The rest of the code is loaded while the browser starts.
  */
 import { join } from 'node:path';
 import type { ShellApp } from './app.ts';

@@ -1,6 +1,4 @@
-/**
- * The flags that closing, refreshing and restarting share.
- */
+/** Shared by the code that closes, refreshes and restarts the program. */
 export interface Leaving {
   /** The program may end: the window closes, and pages can't prevent it. */
   exiting: boolean;

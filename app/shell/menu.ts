@@ -66,7 +66,7 @@ export function createQuestions({ getWindow, origin, leaving, dialogs, operation
         leaving.refreshApproved = true;
         await window.reload();
       } catch {
-        // The page was closed while it asked. That doesn't count as a yes.
+        // The page may have been closed while it asked. That doesn't count as a yes.
       } finally {
         refreshPending = false;
       }
@@ -92,7 +92,7 @@ export function createQuestions({ getWindow, origin, leaving, dialogs, operation
         });
         if (accepted && current() === window) await operations.openExternal(address);
       } catch {
-        // The page was closed while it asked. That doesn't count as a yes.
+        // The page may have been closed while it asked. That doesn't count as a yes.
       } finally {
         externalPending = false;
       }

@@ -9,11 +9,11 @@ export type FromPage =
   | { type: 'call'; id: number; channel: string; args: unknown[] }
   /** A message without an answer. */
   | { type: 'send'; channel: string; value?: unknown }
-  /** A page started a navigation. It has been stopped, and the shell decides what happens instead. */
+  /** A navigation that a page started. It has been stopped, and the shell decides what happens instead. */
   | { type: 'navigate'; url: string; main: boolean; reload: boolean }
-  /** A page tried to open an address in a new window. No window opens. */
+  /** A page tried to open an address in a new window. The shell decides what happens instead. */
   | { type: 'open'; url: string }
-  /** A click on a link to a file. */
+  /** A page started a download. */
   | { type: 'download'; url: string; name: string }
   | { type: 'key'; action: KeyAction }
   /** The page shows its exit dialog. */
@@ -44,7 +44,7 @@ export interface PageSettings {
   localLibrary: boolean;
   development: boolean;
   demo: boolean;
-  /** The host page may ask about updates of the pages. False in development builds, which get none and tell the user so. */
+  /** The host page may ask about page updates. False for a release that was started from its sources. */
   pageUpdates: boolean;
   /** The simulated cloud has a sample production. The host page then loads an extra script for it. */
   samples: boolean;

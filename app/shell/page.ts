@@ -64,8 +64,8 @@ export async function firstPage(browser: Browser, loopback: LoopbackProxy): Prom
 }
 
 /**
- * Answers the browser's question for the proxy's credential while `work` makes a request. The browser then remembers it. `Fetch`
- * is off at all other times, because it slows every request of the page down.
+ * Answers the browser's question for the proxy's credential while `work` makes a request. The browser then remembers the
+ * credential. `Fetch` is off at all other times, because it slows every request of the page down.
  */
 export async function giveCredential(
   page: PageProtocol,

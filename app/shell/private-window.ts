@@ -31,8 +31,8 @@ export interface WindowSource {
   /** Makes the running browser open an empty private window. */
   requestWindow(browser: Browser, background: string): Promise<void>;
   /**
-   * Passes the next window that wasn't opened by a page to `take`, instead of closing it. The window is still paused then. Call
-   * this with null to stop waiting for a window.
+   * Waits for the next window that no page has opened, and passes it to `take` instead of closing it. The window is still paused
+   * then. Call this with null to stop waiting.
    */
   expect(take: ((window: Protocol.Target.AttachedToTargetEvent) => void) | null): void;
 }
@@ -71,7 +71,7 @@ export async function openPrivateWindow(source: WindowSource, options: PrivateWi
   const { targetId } = targetInfo;
   const page = protocol.session(sessionId);
 
-  // A window that the page opens is closed, but its first request may leave before that.
+  // The program closes windows that this page opens. The first request of such a window may come earlier, so it is checked here.
   const answer: Fetch = async request =>
     DOCUMENT_KINDS.has(request.headers.get('sec-fetch-dest') ?? '') && !options.allows(request.url, false)
       ? new Response(null, { status: 204 })

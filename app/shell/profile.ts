@@ -44,7 +44,7 @@ export interface Profile {
   askForPrivateWindow(browser: Browser, background: string): Promise<void>;
   /** Stores the browser's version for the next start, because the browser may have been updated. Fails only if it is too old. */
   remember(browser: Browser): Promise<void>;
-  /** Starts the browser without the installed page, if that page didn't open. The next start installs the page again. */
+  /** Call this if the installed page didn't open. Starts the browser without it. The next start installs the page again. */
   startWithoutApp(): Promise<Browser>;
 }
 

@@ -13,7 +13,7 @@ export interface RunOptions {
   shown?: boolean;
 }
 
-/** Runs a program of the system. Texts go in over standard input or as whole arguments, never through a shell. */
+/** Runs a program of the system directly, without a shell. */
 export function runProgram(program: string, args: string[], input = '', options: RunOptions = {}): Promise<Ended> {
   // With this variable, a dialog would open over the terminal's window, behind ours.
   const { WINDOWID: _terminal, ...env } = process.env;

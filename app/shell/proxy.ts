@@ -7,9 +7,9 @@ import type { ProxyListener } from './proxy-listener.ts';
 import { serve } from './serve.ts';
 
 /**
- * A proxy on the loopback address, through which the window's requests enter this process. Every local program can connect, so it
- * accepts only the credential that was made for this start and given to the browser over its pipe. The proxy answers https for
- * every host itself, and each request is a plain HTTP/2 stream.
+ * A proxy on the loopback address, through which the window's requests enter this process. Any local program could connect, so
+ * the proxy asks for a credential that is new at every start. The proxy answers https for every host itself, and each request is
+ * a plain HTTP/2 stream.
  */
 export interface LoopbackProxy {
   readonly credential: { username: string; password: string };
@@ -22,13 +22,13 @@ export interface LoopbackProxy {
    * request for a document, and the reply to that request waits until `entered` has finished.
    */
   release(entered?: () => Promise<unknown>): void;
-  /** A second credential, for a private window: its requests go to `answer` and nowhere else, and its cookies are its own. */
+  /** Accepts a second credential, for a private window. That window has its own cookies, and its requests go only to `answer`. */
   admitVisitor(answer: Fetch): { credential: LoopbackProxy['credential']; end(): void };
 }
 
 interface ProxyOptions {
   answer: Fetch;
-  /** Called when a connection comes without the credential: the browser may have restarted its network process and lost it. */
+  /** Called when a connection comes without the credential: the browser's network process may have restarted and lost it. */
   onForgotten(): void;
 }
 
@@ -67,8 +67,8 @@ export function openProxy(listener: ProxyListener, { answer, onForgotten }: Prox
   };
 
   function secureServer(onStream: ReturnType<typeof serve>) {
-    // Without `ca`, Node would first read all certificate authorities that it knows, though no certificate is checked here.
-    // Every byte of every video passes here, and this is the fastest cipher that all browsers know.
+    // Without `ca`, Node would first read all its certificate authorities, though no certificate is checked here. Videos pass
+    // through here too, so a fast cipher is used.
     const secure = createSecureServer({
       ...{ key, cert, ca: cert, ciphers: 'TLS_AES_128_GCM_SHA256' },
       settings: { initialWindowSize: UPLOAD_WINDOW_BYTES },

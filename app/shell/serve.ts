@@ -12,7 +12,7 @@ const SEND_BUFFER_BYTES = 512 * 1024;
 /** Values of `Sec-Fetch-Dest` for which the browser shows the reply as a document. */
 export const DOCUMENT_KINDS: ReadonlySet<string> = new Set(['document', 'iframe', 'frame', 'object', 'embed']);
 
-/** Headers that aren't passed on: cookies stay in this process, and the others belong to one connection. */
+/** Headers that aren't copied: cookies are handled separately, and the others belong to one connection. */
 const OMITTED_HEADERS = new Set([
   'set-cookie',
   'cookie',
@@ -73,7 +73,7 @@ function headOf(reply: Response): OutgoingHttpHeaders {
   return head;
 }
 
-/** Sends the body as fast as the browser takes it, never faster. */
+/** Sends the body, and waits whenever the browser falls behind. */
 async function send(body: ReadableStream<Uint8Array>, stream: ServerHttp2Stream, signal: AbortSignal): Promise<void> {
   const reader = body.getReader();
   signal.addEventListener('abort', () => void reader.cancel(signal.reason).catch(() => {}), { once: true });

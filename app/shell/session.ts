@@ -20,11 +20,11 @@ const refused = () => new Response(null, { status: 403 });
  */
 const withoutOpenerPolicy = (reply: Response) => withHeaders(reply, { 'Cross-Origin-Opener-Policy': null });
 
-/** If a bridge call hasn't fetched its bytes within this time, its page is gone. */
+/** Bytes are deleted if no bridge call fetches them within this time, for example because the page was closed. */
 const FORGET_BYTES_MS = 60_000;
 
 export interface WindowSession extends DesktopSession {
-  /** Answers every request of the window, before anything else sees it. */
+  /** Answers the window's requests. */
   readonly answer: Fetch;
   /** Downloads the file behind a link. */
   download(url: string, name: string): Promise<void>;
@@ -45,7 +45,7 @@ export function createSession(options: { origin: string; title: string; icon: st
     try {
       return (await handler?.(download)) ?? { state: 'cancelled' };
     } finally {
-      // If no handler saved the file, it isn't wanted. After the end of a download this does nothing.
+      // Stops the download if no handler has saved it. A download that has ended isn't affected.
       download.cancel();
     }
   }

@@ -1,7 +1,4 @@
-/**
- * The interfaces through which the rest of the program uses the desktop. They say nothing about the browser or its protocol.
- * Another shell could replace this folder and keep this file.
- */
+/** The interfaces through which most of the program uses the desktop. They don't depend on the browser's protocol. */
 import type { Fetch } from '../road/fetch.ts';
 import type { Channel, PushChannel } from '../rules/bridges.ts';
 import type { DownloadEnd } from '../rules/manual-downloads.ts';
@@ -28,7 +25,7 @@ export interface DesktopApp {
   quit(): Promise<void>;
   /** Runs `work` once before the program ends, and waits for it. If the work fails, the program ends all the same. */
   holdQuit(work: () => Promise<void>): void;
-  /** Starts the program again after this process has ended; the returned function cancels that. */
+  /** Makes the program start again when it ends. The returned function cancels that. */
   relaunch(): () => void;
   /** Memory of every process of the application, this one included. */
   metrics(): Promise<{ workingSetKiB: number; privateKiB: number }[]>;
@@ -51,14 +48,14 @@ export interface WindowEvents {
   responsive: [];
 }
 
-/** The main window. Calls on a destroyed window do nothing, or reject when they promise an answer. */
+/** The main window. Once it is destroyed, `run` rejects, and the other commands do nothing. */
 export interface DesktopWindow {
   isDestroyed(): boolean;
   /** Address of the top-level document; empty before the first load. */
   url(): string;
   /** Loads a top-level document. Rejects with the code `ERR_ABORTED` if the load was cancelled, refused or replaced. */
   load(url: string): Promise<void>;
-  /** Loads the document again, without any cache. */
+  /** Loads the document again. Ignores the cache, except after the page's process has ended. */
   reload(): Promise<void>;
   /**
    * Calls a function in the page's main frame and waits for its promise; arguments and result travel as JSON.
@@ -79,9 +76,9 @@ export interface PrivateWindowOptions {
   title: string;
   background: string;
   size(parent: { width: number; height: number }): { width: number; height: number };
-  /** Carries every request of the window, with the cookies of the window's own storage. */
+  /** Carries the window's requests, with the cookies of the window's own storage. */
   network: Fetch;
-  /** Called before every navigation and redirect of every frame. If it returns false, the page stays as it is. */
+  /** Called before a frame loads another document or follows a redirect. If it returns false, the page stays as it is. */
   allows(url: string, mainFrame: boolean): boolean;
 }
 
@@ -100,12 +97,12 @@ export type OpenPrivateWindow = (options: PrivateWindowOptions) => Promise<Priva
 
 /** A download of the user. Nothing is read before `save`, so the user may take any time to choose a folder. */
 export interface DesktopDownload {
-  /** The requested address, then each redirect. */
+  /** The known addresses of the file: the requested one first, the final one last. */
   readonly urlChain: readonly string[];
-  /** The suggestion of the server or the page. It isn't always a safe file name. */
+  /** Comes from the server, the page or the address. It isn't always a safe file name. */
   readonly suggestedName: string;
   readonly receivedBytes: number;
-  /** 0 when the server doesn't say. */
+  /** 0 if the size isn't known. */
   readonly totalBytes: number;
   /** Writes the file to `path`, where an empty file may have reserved the name. Resolves when the download has ended. */
   save(path: string): Promise<'completed' | 'cancelled' | 'interrupted'>;
@@ -114,7 +111,7 @@ export interface DesktopDownload {
 
 /** What all documents of the window share. The cookies and the connection to the cloud aren't here: pages never see them. */
 export interface DesktopSession {
-  /** Answers every https request of the window. */
+  /** Sets the function that answers the window's requests. The shell answers a few of them itself. */
   handle(answer: Fetch): void;
   /** Gets every download of the window. If the handler ends without `save`, the download is cancelled. */
   onDownload(handler: (download: DesktopDownload) => Promise<DownloadEnd>): Unsubscribe;
@@ -141,7 +138,7 @@ export interface MessageBox {
   /** Default: one button "确定". */
   buttons?: string[];
   defaultId?: number;
-  /** The answer when the box is closed without one; default: the last button. */
+  /** The result if the user closes the box without pressing a button. Default: the last button. */
   cancelId?: number;
 }
 
@@ -173,7 +170,8 @@ export interface ShellOperations {
 
 /**
  * Texts that only the current user of this computer can read again.
- * The key is stored in the system's key store ("system"), or, if there is none, in a file that only this user may read ("file").
+ * The key is stored in the system's key store ("system"). If that isn't possible, it is in a file that only this user may read
+ * ("file").
  */
 export interface TextProtection {
   readonly keptBy: 'system' | 'file';

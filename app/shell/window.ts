@@ -14,7 +14,7 @@ import { watchPage } from './watch.ts';
 export interface InnerEvents extends WindowEvents {
   /** The user wants to close the window; it stays open. */
   'close-request': [];
-  /** The browser ended unexpectedly: its page had crashed or hung, or the browser was ended from outside. */
+  /** The browser has ended, although `destroy` wasn't called. */
   lost: [];
   /** The page hangs, so the close button does nothing: the browser can't ask the page whether it may close. */
   stuck: [];
@@ -129,7 +129,7 @@ export class MainWindow implements DesktopWindow {
     }
   }
 
-  /** Ends the browser without asking. Afterwards everything that the pages have stored is on the disk. */
+  /** Ends the browser without asking. Before it ends, the browser normally writes what the pages have stored to the disk. */
   async destroy(): Promise<void> {
     const browser = this.#connection?.browser;
     this.#destroyed = true;

@@ -4,7 +4,7 @@ import { applyVolume, parseVoices, registerSpeech, systemSpeech, systemSpeechMac
 
 const LINE = { action: 'synthesize', text: '你好', voice: 'Tingting', rate: 0, volume: 50 } as const;
 
-it('takes only lines that the systems can speak', () => {
+it('refuses a speech request with invalid values', () => {
   expect(validateSpeech({ action: 'voices', text: 7 })).toEqual({ action: 'voices' });
   expect(validateSpeech({ ...LINE, more: 1 })).toEqual(LINE);
   const wrong = [
@@ -33,7 +33,7 @@ format.writeUInt16LE(1, 0);
 format.writeUInt16LE(16, 14);
 const samples = (...values: number[]) => Buffer.from(Int16Array.from(values).buffer);
 
-it('changes the volume of samples and of nothing else', () => {
+it('changes the volume of a WAV file, and refuses a broken file', () => {
   const file = wav(['LIST', Buffer.from('odd')], ['fmt ', format], ['data', samples(100, -101, 3, 32767)]);
   applyVolume(file, 50);
   expect(file.subarray(-8)).toEqual(samples(50, -50, 2, 16384));

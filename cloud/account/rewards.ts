@@ -9,10 +9,10 @@ import { DAY } from '../video/tasks.ts';
 /** An account's record for the two gift activities, daily sign-in and invitations. */
 interface Rewards {
   username: string;
-  /** The invitation code of its personal link. */
+  /** The code in this account's invitation link. */
   code: string;
   enrolled?: true;
-  /** The one client that may collect. */
+  /** The device on which the account collects its daily gifts. */
   device?: string;
   resetAt?: number;
   resets: string[];
@@ -40,7 +40,7 @@ const addDays = (from: string, days: number) => beijingDay(Date.parse(`${from}T0
 
 export function createRewards({ state, accounts, clock }: Pick<Cloud, 'state' | 'accounts' | 'clock'>) {
   const rewards = state.table<Rewards>('rewards');
-  /** Revoked gifts by their ledger entry: how much was revoked, and how much of that was already spent and is still owed. */
+  /** Revoked gifts. Each key is the id of the gift's ledger entry. `owed` is the part that was spent and must still be repaid. */
   const revocations = state.table<{ units: number; owed: number; at: number; recovered: number }>('revocations');
   /** The inviters' shares that wait for an administrator's review, by order id. */
   const heldShares = state.table<{ inviter: string; invitee: string; amount: number; cancelled?: true }>('held-shares');
@@ -220,7 +220,7 @@ export const rewardRoutes = (cloud: Cloud): Route[] => {
       method: 'GET',
       path: '/api/invitations/download',
       access: 'open',
-      // The simulation has no installer: it delivers the one file that an installer would put in place.
+      // The simulation has no installer. It delivers the file in which an installer would leave the invitation.
       answer({ query }) {
         const code = query.get('ref') ?? '';
         if (!cloud.rewards.byCode(code)) throw new Refusal(404, '邀请链接不存在', { code: 'invitation_not_found' });

@@ -1,4 +1,4 @@
-// Money that an operator books by hand. The console takes only the statuses 400 and 404 to mean that nothing was booked.
+// Money that an operator books by hand. The console takes the statuses 400 and 404 to mean that nothing was booked.
 import { money } from '../../app/rules/prices.ts';
 import { type Account, amountOf, type Entry } from '../account/accounts.ts';
 import { rateOf } from '../account/payment-settings.ts';

@@ -8,7 +8,7 @@ import { DAY, expiryOf, type Stage, type VideoTask } from '../video/tasks.ts';
 import { billingOf } from '../video/video-views.ts';
 import { iso, namesOf, pageOf, searchOf } from './common.ts';
 
-/** An upscale that a user once ordered for a finished video. They are no longer sold; their records stay. */
+/** An upscale that a user once ordered for a finished video. Such upscales are no longer sold, but their records stay. */
 interface OptionalUpscale {
   taskId: string;
   username: string;

@@ -34,7 +34,7 @@ export interface Route {
   answer(call: Call): Response | object | Promise<Response | object>;
 }
 
-/** An answer that refuses. Thrown inside `state.together`, it also undoes all changes that were made there. */
+/** An answer that refuses. Thrown inside `state.together`, it also undoes the changes to the tables that were made there. */
 export class Refusal extends Error {
   readonly status: number;
   readonly fields: Json;

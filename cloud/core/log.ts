@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { objectOf } from '../../app/rules/records.ts';
 import type { Json } from './http.ts';
 
-/** What the cloud saw of one request, and what it did about it. Secrets appear as "set" or "empty". */
+/** One request as it reached the cloud, and how the cloud answered. Secrets appear as "set" or "empty". */
 export interface LogEntry {
   number: number;
   /** Milliseconds of real time, not of the simulated clock. */
@@ -80,7 +80,7 @@ export function withoutSecrets(value: unknown): unknown {
   );
 }
 
-/** Writes ended requests to a file for people to read, one a line. It writes a little later, so that no reply has to wait. */
+/** Adds ended requests to `requests.jsonl`, one per line. It writes shortly afterwards, so that no reply waits for the file. */
 export function openLogFile(folder: string) {
   const path = join(folder, 'requests.jsonl');
   mkdirSync(folder, { recursive: true });

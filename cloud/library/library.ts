@@ -13,7 +13,7 @@ export interface CloudProject {
   projectKind: string;
   createdAt: number;
   updatedAt: number;
-  /** The project is on the user's disk. The cloud knows only its id, to tell which tasks belong to it. */
+  /** The project is on the user's disk. The cloud keeps this entry to tell which tasks belong to the project. */
   local?: true;
   documents?: Record<string, { revision: number; mutationId: string; value: unknown }>;
 }
@@ -27,7 +27,7 @@ export interface CloudAsset {
   prompt: string;
   version: number;
   createdAt: number;
-  /** The task whose video this is. An asset that has neither a task nor an upload gets a generated picture. */
+  /** The task whose video this is. */
   taskId?: string;
   /** The address of a picture that a page has sent. */
   upload?: string;

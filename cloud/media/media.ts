@@ -23,7 +23,7 @@ export interface MediaFile {
 type PlainFile = Omit<MediaFile, 'sha256'> & { tag: string };
 
 interface ClipRequest {
-  /** The same seed always gives the same bytes. */
+  /** Clips with the same prompt but different seeds have different bytes. */
   seed: string;
   prompt: string;
   label: string;
@@ -40,7 +40,7 @@ export interface PictureRequest {
   width: number;
   height: number;
   type: 'png' | 'jpeg';
-  /** Shows what a clip of the same prompt and seed shows. */
+  /** For a video's cover: uses the same scene as the video. */
   cover?: boolean;
   /** Path of a picture that is shown small in this one. */
   reference?: string;
@@ -105,7 +105,7 @@ export function createMedia(folder: string | undefined, small: boolean) {
         encoders.run(undefined, () => encodeClip(path, { scene, width, height, seconds, seed, caption }));
       return make(`clip-${hashOf([o, small])}.mp4`, 'video/mp4', async path => {
         if (small) {
-          // In tests, all tasks with the same scene share one encoded clip. The box at its end makes each task's file different.
+          // In tests, tasks with the same scene and size share one encoded clip. The box at the end makes each file different.
           const plain = await make(`plain-${hashOf([scene, width, height])}.mp4`, 'video/mp4', to => encode(to, 'plain'));
           await copyFile(plain.path, path);
         } else await encode(path, o.seed, { prompt: o.prompt, label: o.label });
@@ -147,7 +147,7 @@ function freeBox(seed: string, room: number): Uint8Array {
   return Buffer.concat([head, text]);
 }
 
-/** Serves a file as the cloud does everywhere: with ranges, a strong ETag and a streamed body. */
+/** Serves a file with an ETag and a streamed body. Accepts range requests unless `ranges` is false. */
 export function serveFile(
   request: Request,
   file: MediaFile | PlainFile,

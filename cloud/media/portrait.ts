@@ -1,4 +1,4 @@
-// Portraits of a story's characters. The look follows from name, sex and age, so every character looks different.
+// Portraits of a story's characters. The look follows from name, sex and age, so a character looks the same in each portrait.
 import { chance } from './chance.ts';
 
 interface Person {

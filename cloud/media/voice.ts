@@ -48,7 +48,7 @@ export function spokenIn(prompt: string, seconds: number): Cue[] {
 export const melodyOf = (prompt: string): string =>
   Array.from(createHash('sha256').update(prompt).digest().subarray(0, MELODY_LENGTH), byte => byte % NOTES.length).join('');
 
-/** The notes and a murmur for each line of dialogue, as an ffmpeg expression of the time. */
+/** Returns the sound as an ffmpeg formula: the notes, and a murmur for each line of dialogue. */
 export function soundOf(prompt: string, seconds: number): string {
   const notes = Array.from(melodyOf(prompt), (note, at) => {
     const start = at * NOTE_SECONDS;

@@ -19,7 +19,7 @@ function errorReply({ status, message, fields: { code, ...more } }: Refusal): Re
   return json({ ok: false, error: { code, message }, ...more }, status, wait);
 }
 
-/** A path of the public interface. Its errors are objects, and pages of any origin may read its replies. */
+/** A path of the public interface. In its error replies, `error` is an object. Pages of any origin may read all its replies. */
 function publicRoute(method: Route['method'], path: string, answer: (call: Call) => Response | Promise<Response>): Route {
   async function respond(call: Call): Promise<Response> {
     try {

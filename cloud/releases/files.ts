@@ -9,7 +9,7 @@ const RELEASE_FILE = /^\/(?:desktop-updates|releases)(?:\/[A-Za-z0-9][A-Za-z0-9.
 
 export const isReleaseFile = (path: string): boolean => RELEASE_FILE.test(path);
 
-/** Serves a file of the folder that the release tool wrote: installers, page bundles and delta plans. Nobody has to be signed in. */
+/** Serves a file that the release tool has written, such as an installer or a page bundle. No sign-in is needed. */
 export async function releaseFile(
   folder: string | undefined,
   request: Request,

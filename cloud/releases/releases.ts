@@ -29,7 +29,6 @@ export function createReleases({ state, clock }: Pick<Cloud, 'state' | 'clock'>)
   const publications = state.table<Publication>('release-publications');
   const planned = state.table<Planned>('planned-releases');
 
-  /** Publishes a release as the release tool has signed it, and returns the feed. */
   const publish = <Kind extends ReleaseKind>(kind: Kind, release: object): Feed => {
     const current = feeds.get('current') ?? { revision: 1, app: null, prompts: null };
     return feeds.set('current', { ...current, revision: current.revision + 1, [kind]: validateRelease(kind, release) });

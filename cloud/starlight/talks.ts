@@ -11,7 +11,7 @@ interface Talk {
   id: string;
   /** Hours since its last reply. */
   age: number;
-  /** What the user has asked to be kept in mind. */
+  /** What the user has asked the assistant to remember. */
   memory?: string;
   turns: readonly Turn[];
 }

@@ -1,4 +1,4 @@
-// What each kind of request must hold, and what the model answers to it. The answers are made from the text that was sent.
+// Checks each kind of request, and makes the simulated model's answer, mostly from the text that was sent.
 import { ASSET_KINDS, type AssetKind, isAssetKind } from '../../app/rules/asset-kinds.ts';
 import { chatConversation } from '../../app/rules/chat-conversation.ts';
 import { type CreativeInput, validateCreativeInput } from '../../app/rules/creative-tasks.ts';

@@ -94,7 +94,10 @@ export function createModels(state: State) {
     };
   }
 
-  /** Returns undefined for "follow the general choice". An empty API key is accepted only if the server stays the same. */
+  /**
+   * Returns undefined for "follow the general choice". For the user's own service, an empty API key is accepted only if the
+   * server stays the same.
+   */
   function readChoice(form: Json, before: Choice | undefined): Choice | undefined {
     if (form.source === 'inherit') return undefined;
     const modelId = text(form.modelId ?? form.model, 200);

@@ -1,4 +1,4 @@
-// The public art styles. Users never see the prompts: a request only names a style.
+// The public art styles. The catalog leaves out their prompts: a request only names a style.
 import { createHash } from 'node:crypto';
 import { objectOf } from '../../app/rules/records.ts';
 import { STYLE_CATALOG, STYLE_PURPOSES, type StyleEntry, type StylePrompts } from '../../app/rules/studio-styles.ts';

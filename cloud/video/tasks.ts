@@ -9,10 +9,7 @@ export interface Reference {
   name: string;
 }
 
-/**
- * One video. Its state isn't stored but computed from these times and the clock, so all lists and replies agree, and a restart
- * changes nothing.
- */
+/** One video. Its stage isn't stored but computed from the times below and the clock, so all lists and replies agree. */
 export interface VideoTask {
   id: string;
   number: number;
@@ -50,13 +47,13 @@ export interface VideoTask {
   reconciledAt?: number;
   /** The error that the task ends with. Absent if it succeeds. */
   failure?: string;
-  /** Set once the failure has been paid back. */
+  /** Set once the price of the failed task has been refunded. */
   refundedAt?: number;
   submittedNothing?: true;
   deletedAt?: number;
   /** An administrator has deleted the record. A task that only its owner has deleted stays in the console's list. */
   unlisted?: true;
-  /** The result is delivered upscaled: the customer gets this file, not the model's. */
+  /** Set if the customer gets an upscaled file instead of the model's own. */
   upscale?: Upscale;
   /** Faults that a test scenario has given this task. */
   fault?: { noAddress?: true; sourceLost?: true; unsettled?: true };
@@ -79,7 +76,7 @@ export interface Upscale {
 /** The outcome of the first request with an idempotency key. */
 export interface Submission {
   taskId?: string;
-  /** The refusal a repeated request gets again. */
+  /** A repeated request gets this refusal again. */
   refused?: { status: number; error: string; fields: Record<string, unknown> };
   closed?: true;
   deleted?: true;
@@ -96,7 +93,7 @@ const PACES = {
 } satisfies Record<Pace, object>;
 
 export const DAY = 24 * 3_600_000;
-/** When the file of a video that has ended is removed. */
+/** The time when a finished video's file is removed. */
 export const expiryOf = ({ keptUntil, endsAt }: Pick<VideoTask, 'keptUntil' | 'endsAt'>): number => keptUntil ?? endsAt + DAY;
 
 type Assigned = 'id' | 'number' | 'username' | 'createdAt' | 'generatingAt' | 'preparedAt' | 'endsAt';
@@ -122,7 +119,7 @@ export function createTasks(state: State, clock: Clock, accounts: Accounts, pace
     return now < task.preparedAt ? 'generating' : 'file';
   };
 
-  /** Refunds what has failed since the last request. It runs before each request, so that every list shows the refund. */
+  /** Refunds the tasks that have failed by now. Called before each request, so that every list shows the refund. */
   const settle = () => {
     for (const id of open) {
       const task = tasks.get(id);
@@ -157,7 +154,7 @@ export function createTasks(state: State, clock: Clock, accounts: Accounts, pace
     submission: (username: string, key: string) => submissions.get(submissionId(username, key)),
     keep: (username: string, key: string, submission: Submission) => submissions.set(submissionId(username, key), submission),
 
-    /** Takes the price, creates the task and stores its id under the request's key, all in one step. */
+    /** Charges the price, creates the task and stores its id under the request's key, all in one step. */
     accept(account: Account, { upscaleTo, ...o }: NewTask): VideoTask {
       const createdAt = o.createdAt ?? clock.now();
       const generatingAt = createdAt + times.queued;

@@ -99,7 +99,7 @@ export const videoRoutes = (cloud: Cloud): Route[] => {
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       const fields = { ...NOTHING_SENT, ...error.fields };
-      // Keep the refusal under the key, too: a copy of this request that arrives late must not be charged.
+      // Store the refusal under the key: a copy of this request that arrives late must not be charged.
       tasks.keep(account.username, key, { refused: { status: error.status, error: error.message, fields } });
       call.log.refused = key;
       throw new Refusal(error.status, error.message, fields);

@@ -1,4 +1,4 @@
-/** The program's pictures in the forms that Windows and its installers want. */
+/** Makes the program's icon and the installer's picture in the formats that Windows needs. */
 import sharp from 'sharp';
 
 const SIZES = [16, 24, 32, 48, 64, 256];

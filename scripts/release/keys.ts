@@ -11,7 +11,7 @@ export interface Signer {
 
 const publicHalf = (key: KeyObject): string => createPublicKey(key).export({ type: 'spki', format: 'pem' }).toString();
 
-/** Everything that one signer signs has the same signing time: that of the release. */
+/** A signer uses the same signing time for all its signatures. */
 export function signer(key: KeyObject, issuedAt = Date.now()): Signer {
   if (key.asymmetricKeyType !== 'ed25519') throw new Error('Releases are signed with an Ed25519 key');
   return {

@@ -1,4 +1,4 @@
-/** The notices that go with every copy of the program: who wrote what is in it, and under which licence. */
+/** The notices that go with every copy of the program: the works of others in it, and their licences. */
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { InstalledPackage } from './packages.ts';

@@ -13,7 +13,7 @@ import { DEMO_MEDIA_FOLDER } from '../../app/rules/page-files.ts';
 import { type PageBundleManifest, UPDATE_PATHS } from '../../app/rules/releases.ts';
 import type { Signer } from './keys.ts';
 
-/** Signs the page folder `ui` of a built program for exactly that program, and leaves the manifest in it. */
+/** Signs the page folder `ui` of a built program for exactly that program, and writes the manifest into the folder. */
 export async function signPages(program: string, key: Signer): Promise<PageBundleManifest> {
   const folder = join(program, 'ui');
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });

@@ -38,7 +38,7 @@ it.each<[string, Buffer, number]>([
   expect(fetched).toBeLessThanOrEqual(most);
 });
 
-it('publishes what programs accept, with deltas from the installers that users have', async () => {
+it('publishes a release that programs accept, with deltas from earlier installers', async () => {
   const webRoot = await mkdtemp(join(tmpdir(), 'releases-'));
   try {
     const key = signer(generateKeyPairSync('ed25519').privateKey, 5);

@@ -1,4 +1,4 @@
-// Measures how long the task list takes to redraw with thousands of tasks. Every answer to a poll causes a redraw.
+// Measures how long the task list takes to redraw with thousands of tasks. The list is redrawn when a poll has changed a task.
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
 import type { Measurement } from '../bench.ts';
 import { median, round } from '../bench-windows.ts';

@@ -6,7 +6,7 @@ import type { ApiKey } from '../../cloud/account/api-keys.ts';
 import { agree, press, says } from '../finished-videos.ts';
 import type { Journey } from '../journey.ts';
 
-/** Replaces the system's key store. It keeps its one secret in a file next to the script. */
+/** A script in place of the system's key store. It keeps one secret in a file. */
 const SECRET_TOOL = `#!/bin/sh
 case $1 in
 store) cat > "$0.kept" ;;
@@ -86,7 +86,7 @@ export default {
     assert.equal(await copied('生产服务器'), kept);
     assert(await page.$('#apiKeyReveal[hidden]'));
     assert(!(await page.content()).includes(kept));
-    tell('with a key store the value could be copied after a restart, and was shown nowhere');
+    tell('with a key store, the value could be copied after a restart without being shown on the page');
 
     const report = join(app.home, '诊断.json');
     app.desktop.answer('诊断', report);

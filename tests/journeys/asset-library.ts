@@ -1,5 +1,5 @@
-// Adds a folder of pictures to a project, renames them, uses them in a prompt by their names, and removes one. The library, the
-// disk and another project are checked along the way and after a restart.
+// Adds a folder of pictures to a project, renames one, uses them in a prompt by their names, and removes one. Along the way it
+// checks the files on the disk, and that another project gets none of the pictures.
 import assert from 'node:assert/strict';
 import { copyFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';

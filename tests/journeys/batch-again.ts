@@ -130,6 +130,6 @@ export default {
     await says(page, '#batchSummary', '1 个完成');
     await app.cloud.log.quiet(2_500, POST);
     assert.deepEqual(prompts(app).slice(8), [SHOTS[0], NEW, NEW]);
-    tell('a failed shot that the user left out was not sent to the backup model either');
+    tell('a failed shot that the user left out of the retry was not sent to the backup model');
   },
 } satisfies Journey;

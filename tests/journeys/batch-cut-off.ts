@@ -1,4 +1,3 @@
-// A batch whose page is reloaded, cut off from the cloud or signed out pays for each shot once, and continues only on request.
 import { createProjectWithAssets, orders, POST } from '../batch-page.ts';
 import { Runs } from '../batch-runs.ts';
 import type { App } from '../harness.ts';

@@ -22,12 +22,12 @@ import { closeCenter, openCenter, pressNamed } from '../works-steps.ts';
 
 const SHOTS = ['雨落在江面上。', '一只白鹭飞过。', '渡船靠岸。', '灯一盏盏熄灭。'];
 const SKILL = '镜头缓缓推近。';
-/** The composer shows the next shot when it has had no input for some seconds. This time is longer. */
+/** Longer than the pause in the user's input after which the composer shows the next shot. */
 const REST_MS = 6_000;
 
 const pictures = (page: Frame) => page.evaluate(() => (window as unknown as VideoWindow).state.images.map(({ name }) => name));
 
-/** Changes the draft while the composer shows a shot instead. */
+/** Changes the draft while the composer shows a shot. */
 async function duringShot(page: Frame, number: number, act: () => Promise<unknown>): Promise<void> {
   const goOn = await holdCountdown(page);
   await says(page, '#batchShotNote', `第 ${number} 镜`);

@@ -21,7 +21,7 @@ import { openScript, press as pressControl } from '../script-steps.ts';
 import { handOver, handOverStoryboard, SHOTS } from '../storyboard.ts';
 
 export default {
-  title: "A storyboard runs in the script workbench's frame, and the workspace's video page pays for none of it again",
+  title: "A storyboard runs in the script workbench's frame, and the workspace's video page doesn't order its videos again",
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const [studio, embedded] = await handOverStoryboard(app);
@@ -63,7 +63,7 @@ export default {
     await says(workspace, '#batchSummary', '3 个完成');
     await press(workspace, '#batchClose');
     assert.deepEqual((await storedBatch(workspace)).shots, shots);
-    tell('the other page wrote its older copy back, and every shot kept its task');
+    tell("the workspace's video page saved its own older copy of the batch, and every shot kept its task");
 
     await openScript(app, PROJECT.id);
     await pressControl(studio, '#studioBatchImport');
@@ -100,7 +100,7 @@ export default {
     await says(embedded, '#batchModelAmbiguous', '1 镜涉及同名图片');
     await pressControl(embedded, '#batchModelDialog button', '取消');
     tell(
-      'an episode without extracted assets found its pictures by name; the last dialog warned of a missing and an ambiguous one',
+      'an episode without extracted assets found its pictures by name; the model dialog warned of missing and of ambiguous ones',
     );
 
     const payload = {

@@ -25,7 +25,7 @@ async function run(page: Frame): Promise<void> {
   await chooseModel(page, 'yunjing-2-pro', '720p', 5);
 }
 
-/** Runs until the first shot is in the cloud and the second waits in the composer. Returns a function that lets it continue. */
+/** Runs until the first shot is in the cloud and the second waits in the composer. Returns a function that ends this wait. */
 async function runHalfWay(app: App, page: Frame): Promise<() => Promise<unknown>> {
   await page.select('#batchFallback', 'yunjing-2-pro 1080p');
   app.cloud.arm('video.pending', { match: POST, ms: DAY });
@@ -52,7 +52,7 @@ async function ordersNothing(app: App, page: Frame, goOn: () => Promise<unknown>
 }
 
 export default {
-  title: 'A batch that another page has replaced orders nothing more: no waiting shots, and no try with the backup model',
+  title: 'A batch sends no more orders after another page has replaced it: no waiting shots, and no try with the backup model',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const [studio, embedded] = await handOverStoryboard(app);

@@ -61,7 +61,7 @@ export default {
     const goOn = await holdCountdown(workspace);
     for (const _ of SHOTS) await press(workspace, '.status-failed .task-regenerate:enabled');
     await waitingCards(workspace, SHOTS.length, '等待逐镜提交');
-    tell('three shots failed, and all three cards were sent again');
+    tell('three shots failed, and all three cards were queued again');
 
     await openScript(app, PROJECT.id);
     await pressControl(studio, '.episodes li:first-child .episode');

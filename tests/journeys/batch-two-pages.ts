@@ -44,7 +44,7 @@ async function holdOrders(page: Frame): Promise<[orderHeld: () => Promise<unknow
   return [() => page.waitForSelector('[data-order="held"]'), release];
 }
 
-/** Makes the page's disk slow: a queued shot takes long to be stored, and the page keeps each lock for longer. */
+/** Makes the page's disk slow: storing a queued shot takes long, and the page keeps each lock for longer. */
 const slowDisk = (page: Frame) =>
   page.evaluate(ms => {
     const { put } = IDBObjectStore.prototype;
@@ -69,7 +69,7 @@ const slowDisk = (page: Frame) =>
 const hasTask = (page: Frame, status: string) =>
   page.waitForFunction(status => (window as unknown as VideoWindow).state.tasks.some(task => task.status === status), {}, status);
 
-/** The shots that have a video, by their numbers. */
+/** The shot number of each paid video. */
 const paid = (app: App) =>
   [...app.cloud.inside.tasks.tasks.values()].flatMap(({ failure, prompt }) => (failure ? [] : [/镜头(\d)/.exec(prompt)?.[1]]));
 

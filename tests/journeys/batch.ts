@@ -1,4 +1,4 @@
-// Turns a whole document into videos, one shot after another. No shot may be sent while another page covers the composer.
+// Splits a document into 24 shots and makes videos from some of them. No shot may be sent while another page is shown.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import {

@@ -10,7 +10,7 @@ const SIZES = [
 ] as const;
 
 export default {
-  title: 'A link can be drawn from a card to its neighbour at every size of the window',
+  title: 'A link can be drawn from a card to its neighbour in small and large windows',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });

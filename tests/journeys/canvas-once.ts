@@ -1,4 +1,3 @@
-// A canvas job is paid at most once, and its results are on the board exactly once, wherever the program is killed.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import { databases } from '../../app/rules/databases.ts';

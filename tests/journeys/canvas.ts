@@ -108,7 +108,7 @@ async function reversePrompt(app: App, page: Frame): Promise<void> {
   await page.locator('#reverseFill:enabled').click();
   await says(page, '.toast', '已填入图片提示词');
   await page.waitForSelector('#reverseDialog', { hidden: true });
-  // Undo to before the analysis: its answer must be kept.
+  // After the analysis is undone, too, its answer must still be there.
   await act(page, 'undo');
   await act(page, 'undo');
   assert.ok((await storedBoard(page)).nodes[1]?.reversePrompt?.result);

@@ -1,4 +1,4 @@
-// If a chat reply is lost, the same request is sent again under its old id and paid for once. The same goes for a reply's image.
+// If a chat reply or its image is lost, the same request is sent again with its old id, and is paid for only once.
 import assert from 'node:assert/strict';
 import { databases } from '../../app/rules/databases.ts';
 import { ask, DRAFT_FIELD, openChat, ready, replies, replyTo, sentTurns, TURN, write } from '../chat-steps.ts';

@@ -193,6 +193,6 @@ export default {
     assert.equal(await status(), '当前模型最多选择 0 个参考音频');
     page = await enter('tea-house');
     assert.equal(await page.$eval('#ratioGroup', select => (select as HTMLSelectElement).value), 'adaptive');
-    tell("an SVG was uploaded; the refusal of a sound stayed in view; a ratio that only one project's model has was restored");
+    tell('an SVG was uploaded; the message about a refused sound stayed in view; the first project got its own ratio back');
   },
 } satisfies Journey;

@@ -1,4 +1,5 @@
-// Users are offered and charged exactly what an operator puts on sale. The keys that the operator enters are never shown again.
+// An operator puts models and an art style on sale. Users see them and pay the prices that the operator has set. Afterwards, the
+// pages and the cloud's replies show none of the keys that the operator entered.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import { enterAndLeave } from '../fields.ts';
@@ -214,7 +215,7 @@ async function scriptOffer(app: App, project: string): Promise<string> {
 }
 
 export default {
-  title: 'What an operator puts on sale is offered and charged, and gone when it is switched off',
+  title: 'Users can buy what an operator puts on sale, until the operator switches it off',
   async run({ start, tell }) {
     const replies: Promise<string>[] = [];
     const app = await start({

@@ -27,7 +27,7 @@ interface Round {
   lose(cloud: SimulatedCloud, path: RegExp): void;
 }
 
-/** What the cloud has booked under a note, and what the operator was told was booked. */
+/** The amounts that the cloud booked under a note, and the amounts that the program reported as booked. */
 type Outcome = { booked: number[]; confirmed: number[] };
 
 const bookedIn = ({ inside }: SimulatedCloud, note: string, wallet: string) =>
@@ -57,7 +57,7 @@ function desktopCases(app: App): Record<string, (round: Round) => Promise<Outcom
       await shows(page, '#creditMsg', '提交结果待确认');
       await reload(page);
       await chooseTab(page, 'users');
-      // Every button opens the unfinished operation first.
+      // 余额管理 also opens the unfinished recharge.
       await onUser(page, 'demo', '余额管理');
       await page.waitForSelector('#creditAmount:disabled');
       await press(page, '#creditSubmit', '重试本次操作');
@@ -169,7 +169,7 @@ function phoneCases(cloud: SimulatedCloud, tabs: [Frame, Frame]): Record<string,
 
     async 'phone, two tabs at once'(round) {
       for (const page of tabs) await prepare(page, round);
-      // The winner's reply is held back, so its operation is still unfinished when the other tab asks.
+      // The tab that submits first gets its reply late, so its operation is still unfinished when the other tab submits.
       const held = cloud.arm('hold', { match: { path: /\/adjust$/ } });
       await Promise.all(tabs.map(page => press(page, 'button', '确认提交')));
       const notices = tabs.map(noticeOf);

@@ -24,7 +24,7 @@ const STUDIO_FUND = '#agentFundDialog [type="number"]';
 
 const valueIn = (page: Frame, selector: string) => page.$eval(selector, field => (field as HTMLInputElement).value);
 
-/** Loses the reply to the next of these requests, after the cloud has done what it asked for. */
+/** Loses the reply to the next request with this method and path. By then the cloud has done what the request asked for. */
 const loseReply = ({ cloud }: App, method: string, path: string) => cloud.arm('drop-after', { match: { method, path } });
 
 async function openModel(page: Frame, id: string): Promise<void> {
@@ -102,7 +102,7 @@ async function fundTogether(app: App, page: Frame, other: Client): Promise<void>
   assert.equal(accounts.balanceOf('team:studio'), before + 300);
 }
 
-/** Checks that what was typed before the sign-in expired is there again afterwards, except keys. */
+/** Checks that the text in the forms, except keys, is there again after the sign-in has expired. */
 async function signInAgain(app: App, page: Frame): Promise<void> {
   await chooseTab(page, 'studioStyles');
   await shows(page, '#styleStatus', '已读取');
@@ -231,7 +231,7 @@ export default {
     const other = await client(app.cloud, 'operator');
     const page = await openConsole(app);
     await sellTogether(app, page, other);
-    tell('a provider and a model whose replies were lost were made once; a deleted model stayed deleted, a new price was kept');
+    tell('a provider and a model were made once although replies were lost; a deleted model stayed deleted, a new price stayed');
     await fundTogether(app, page, other);
     tell("one operator was warned of the other's funding and cancelled; the mouse wheel did not change the amount");
     await signInAgain(app, page);

@@ -62,7 +62,7 @@ export default {
     await (await video.waitForSelector('.model-picker:popover-open .models button:enabled'))?.click();
     assert.match(await video.$eval('#editor', editor => editor.textContent ?? ''), /^夜色落进竹林/);
     await (await video.waitForSelector('#generateBtn:enabled'))?.click();
-    // Some of the sample videos have failed, too. So wait for the order before looking for a failed card.
+    // Some sample videos are shown as failed from the start. So wait for the order before looking for a failed card.
     await app.until(() => app.cloud.log.find({ method: 'POST', path: '/api/derodo/v1/videos' }).length > 0);
     await video.waitForSelector('#taskList .badge.fail');
     await video.waitForFunction(() => document.querySelector('#creditText')?.textContent === '500');

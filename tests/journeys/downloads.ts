@@ -1,4 +1,4 @@
-// Downloads videos one by one, into a folder and as a package. Every card must show correctly whether its file is on the disk.
+// Downloads videos one by one, into a folder and as a package. The cards must show whether their files are on the disk.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { rmSync } from 'node:fs';
@@ -17,7 +17,7 @@ print(json.dumps({name: package.read(name).decode() if name.endswith('.txt') els
   for name in package.namelist()}))`;
 
 export default {
-  title: 'Videos are downloaded one by one, twenty into a folder, and twenty as a package, and every file is complete',
+  title: 'Videos are downloaded one by one, into a folder and as a package, and the saved files are complete',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const { cloud } = app;

@@ -1,4 +1,4 @@
-// Plays the preview, and stops exports in several ways. Finished episodes must be kept, and no part of an unfinished one.
+// Plays the preview, and stops exports in several ways. Finished episodes must be kept. Unfinished episodes must leave no files.
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
@@ -159,7 +159,7 @@ export default {
     await click('#autoEditSaveOutputs');
     await says('已保存 2 个成片');
     assert.deepEqual((await written()).names, ['/', '/第1集.webm', '/第2集.webm']);
-    tell('the episode that could not be written was saved again without a second recording');
+    tell('the episode that could not be written was saved later, without a second recording');
 
     const stalled = await exportWith('stall', 1);
     assert.equal(stalled[0], '全部导出完成', stalled[1]);

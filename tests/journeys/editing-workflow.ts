@@ -8,7 +8,7 @@ import { editingSteps } from '../editing-steps.ts';
 import type { Journey } from '../journey.ts';
 
 export default {
-  title: 'The videos of a run become a cut, which a reopened page resumes and a project snapshot restores',
+  title: 'The videos of a run become a cut. A reopened page resumes the cut, and a project snapshot restores it',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
@@ -67,7 +67,7 @@ export default {
     await addDialogue(4.1);
     await pick('autoEditMusicFile', makeMusic(join(app.home, '配乐.wav'), 3));
     await says('配乐已导入');
-    tell('a reopened page resumed the cut; a dialogue track was refused while a shot was trimmed, or when it was too long');
+    tell('a reopened page resumed the cut; it refused a dialogue track while a shot was trimmed, and one that was too long');
 
     await seek(3);
     await set('#autoEditFrameScope', 'segment');

@@ -60,7 +60,7 @@ function checkEpisode(path: string, index: 0 | 1): void {
   assert(cues.length >= 2 && cues.every(cue => cue.end <= EPISODE_SECONDS + SLACK));
   const longest = cues.toSorted((a, b) => b.end - b.start - (a.end - a.start))[0]!;
   const frame = episode.frames[Math.round(((longest.start + longest.end) / 2) * FPS)]!;
-  // Outside its counter a clip has only one colour. Any other colour is a watermark or a caption.
+  // Around the frame counter a clip has only one colour. Any other colour there is a watermark or a caption.
   const ground = frame.brightness(0, 0, 0.2, 0.2);
   const isPainted = (left: number, top: number) =>
     Array.from({ length: 9 }, (_, row) => top + row / 90).some(
@@ -71,7 +71,7 @@ function checkEpisode(path: string, index: 0 | 1): void {
 }
 
 export default {
-  title: 'Clips are imported, analysed, cut, reviewed and exported, and FFmpeg finds the episodes as they were planned',
+  title: 'Clips are imported, analysed, cut, reviewed and exported, and the exported episodes match the plan',
   alone: true,
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
@@ -94,7 +94,7 @@ export default {
     await click('.entry [data-edit-route="materials"]');
     await app.page.waitForSelector('[data-project-tools]:not([hidden]) [data-creative-nav="editing"][aria-current]');
     assert.match(await importClips(...clips), /^已追加 3 个视频.*损坏\.mp4：/);
-    tell('the clip that can’t be read is named, the other three are added');
+    tell('a message names the clip that can’t be read, and the other three are added');
 
     await go('materials', 'analysis');
     await click('#autoEditAnalyze');
@@ -121,7 +121,7 @@ export default {
     await click('#autoEditAnalyze');
     await says('方案已生成：3 个保留区间，总长 00:09.3');
     const [, failed, , repeated] = sent('vision');
-    // The third clip was first analysed without the scene of the second. It is analysed again with that scene.
+    // Clip 3 is analysed twice: the first request lacked the last scene of clip 2, whose analysis had failed.
     assert.deepEqual([sent('vision').length, sent('transcribe').length], [5, 3]);
     assert.deepEqual([repeated?.created, repeated?.bodyHash], [failed?.refused, failed?.bodyHash]);
     tell('after one failure the other clips were still analysed, and the failed request was sent again under its id');

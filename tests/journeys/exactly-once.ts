@@ -107,7 +107,6 @@ async function enter(app: App): Promise<Frame> {
   return page;
 }
 
-/** Fills the composer as a user does. */
 async function compose(app: App, page: Frame, count: number, withPicture: boolean): Promise<void> {
   await page.click('#editor');
   await app.page.keyboard.type('雨夜长街，一盏灯亮起');
@@ -125,7 +124,7 @@ async function compose(app: App, page: Frame, count: number, withPicture: boolea
   await page.waitForSelector('#generateBtn:enabled');
 }
 
-/** Two pages may show the same task list. The second one must not touch a task that the first is still preparing. */
+/** Two pages may show the same task list. The second page must not touch a task that the first page is still preparing. */
 async function checkSecondPage({ app, until }: Kills, page: Frame): Promise<void> {
   await compose(app, page, 1, true);
   const reading = app.cloud.arm('hold', { match: { path: /^\/api\/uploaded-image\// }, times: Number.POSITIVE_INFINITY });
@@ -158,7 +157,7 @@ async function checkSecondPage({ app, until }: Kills, page: Frame): Promise<void
   await frame.evaluate(element => element.remove());
 }
 
-/** Whether the outcome of every task is known. */
+/** True if no task is still being submitted, restored or looked up. */
 const isSettled = (page: Frame) =>
   page.evaluate(() => {
     const open = ['queued', 'submitting', 'restoring', 'reconciliation_required'];
@@ -167,12 +166,12 @@ const isSettled = (page: Frame) =>
     return restored && !state.tasks.some(task => open.includes(task.status));
   });
 
-/** Each key must have one card and at most one task and payment. Nothing may be sent again while its outcome is unknown. */
+/** Each key must have one card, and at most one task and one payment. Only an order refused as "full" may be sent again. */
 async function check(app: App, page: Frame, when: string) {
   const cards = await page.evaluate(() => {
     const { state } = window as unknown as Page;
     const shown = new Set(state.tasks.map(task => task.idempotencyKey));
-    // Finished tasks get their cards only when the user scrolls to them.
+    // A finished task may get its card only when the user scrolls to it.
     const later = state.storedTaskEntries.slice(state.storedTaskLoadedCount).filter(entry => !shown.has(entry.idempotencyKey));
     return [...state.tasks, ...later].map(({ idempotencyKey, parentTaskId = '', localId, status, error }) => ({
       idempotencyKey,

@@ -1,4 +1,4 @@
-// Makes one paid video, as a user does who has just installed the program.
+// Makes one paid video, like a user who has just installed the program.
 import assert from 'node:assert/strict';
 import { createClock } from '../../cloud/core/clock.ts';
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
@@ -18,7 +18,7 @@ export default {
     app.unreachable = false;
     await retry?.click();
     await page.waitForSelector('#configModal[open]');
-    tell('without a network the page said so, and a click tried again');
+    tell('the page said that there was no network, and a click tried again');
 
     await page.type('#authUsernameInput', 'demo');
     await page.type('#authPasswordInput', 'not the password');
@@ -81,6 +81,6 @@ export default {
       return body?.className === 'auth-locked' && body.querySelector('#configModal[open]') && body.textContent;
     });
     assert.doesNotMatch(String(await left.jsonValue()), /临江客栈|494/);
-    tell('after signing out nothing of the account is left on the page');
+    tell('after signing out the page no longer shows the project or the balance');
   },
 } satisfies Journey;

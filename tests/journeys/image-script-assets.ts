@@ -1,4 +1,4 @@
-// From a script to pictures of its characters, scenes and props, on the page that is only for this.
+// On the page for a script's assets: from the script to pictures of its characters, scenes and props.
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -32,7 +32,7 @@ export default {
     await says('提取完成');
     const names = await page.$$eval('.script-assets .card b', all => all.map(({ textContent }) => textContent));
     assert(names.includes('沈青梧'), names.join());
-    tell(`with another model chosen, one request found ${names.join('、')}`);
+    tell(`with another model chosen, the extraction found ${names.join('、')}`);
 
     await page.locator('.script-assets .head ::-p-text(生图提示词)').click();
     await enter(page, '.asset-prompt-dialog textarea', '水墨动漫');

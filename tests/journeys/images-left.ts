@@ -22,7 +22,7 @@ const LADY: StudioAsset = {
   manual: true,
 };
 
-/** Waits until the cloud has taken the order, and delays its pictures until after the kill. */
+/** Waits until the cloud has taken the order, and delays the pictures until after the program is killed. */
 async function delayPictures({ cloud, until }: App, count: number): Promise<void> {
   const { images } = cloud.inside;
   await until(() => images.jobs.size === count);

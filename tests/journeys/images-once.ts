@@ -1,4 +1,5 @@
-// A click on "开始生成图片" makes at most one job and one charge, and its pictures reach the user, wherever the program is killed.
+// A click on "开始生成图片" makes at most one job and one charge, even if the program is killed at one of the moments below. The
+// pictures that the cloud makes reach the user.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import { databases } from '../../app/rules/databases.ts';
@@ -31,12 +32,12 @@ const MOMENTS = {
   'the file has its name': atDisk('after', 'rename', /图片\/[^.]+\.png$/),
 };
 
-/** The record ids of all pictures that the cloud has made. */
+/** The record ids of all pictures in the cloud's jobs. */
 const madeBy = (app: App) =>
   [...app.cloud.inside.images.jobs.values()].flatMap(job => job.endsAt.map((_, index) => `${job.jobId}-${index}`));
 
 export default {
-  title: 'An image job is made once, paid once and never lost, although the program is killed between the click and the picture',
+  title: 'An image job is made and paid at most once, and its pictures arrive, although the program is killed after the click',
   async run(tools) {
     const kills = await startKills(tools, { as: 'demo' });
     const { app } = kills;

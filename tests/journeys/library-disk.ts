@@ -35,7 +35,7 @@ const videosIn = (project: string) => readdirSync(join(project, '视频')).filte
 const rootOf = async (app: App) => (await app.page.evaluate(() => window.RozudovuLocalFiles?.info()))?.root;
 
 export default {
-  title: 'The library can be on any disk, and the program asks for it when that disk is missing',
+  title: 'The library can be on any disk. If the disk is missing, the program asks where the library is',
   async run({ start, tell }) {
     const app = await start({ as: 'demo', cloud: { clock: createClock({ speed: 0.1 }), pace: 'staged' } });
     const home = realpathSync(app.home);
@@ -118,6 +118,6 @@ export default {
     await app.start();
     assert.deepEqual([await rootOf(app), questions().length], [join(other, basename(library)), seen]);
     assert.equal(existsSync(disk), false);
-    tell('after the disk had got a new name, the library was found with all its projects, then and at the next start');
+    tell('the disk got a new name and the user chose it: the library opened with its projects, also at the next start');
   },
 } satisfies Journey;

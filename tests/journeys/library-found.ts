@@ -28,7 +28,7 @@ async function saveVideo(app: App, folder: string): Promise<void> {
 }
 
 export default {
-  title: 'A library that was renamed or moved is found or asked for, and no new one is made without asking',
+  title: 'The program finds a renamed or moved library or asks for it, and makes no new one without asking',
   async run({ start, tell }) {
     const app = await start({ as: 'demo', cloud: { clock: createClock({ speed: 0.1 }), pace: 'staged' } });
     const home = realpathSync(app.home);
@@ -84,7 +84,7 @@ export default {
   },
 } satisfies Journey;
 
-/** Moves the library's folder away, presses what the user can still press, and signs in to another account. */
+/** Moves the library's folder away, presses two buttons that need it, and signs in to another account. */
 async function checkWithoutLibrary(app: App, folder: string): Promise<void> {
   const settings = join(app.userData, 'local-media-settings.json');
   const before = readFileSync(settings, 'utf8');

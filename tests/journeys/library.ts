@@ -48,7 +48,7 @@ async function keepsAsset(app: App, folder: string, { tell }: JourneyTools) {
   tell(`an asset is saved as ${file}, listed, and served in ranges`);
 }
 
-/** The cloud gets a copy of a local picture only when a generation needs it, and never gets the project's name. */
+/** A generation sends the cloud a copy of the local picture that it uses, but not the project's name. */
 async function publishesReference(app: App, { tell }: JourneyTools) {
   const body = { projectId: 'p1', prompt: '灯笼', images: ['/api/library/assets/lamp/content?version=1'] };
   await app.request('POST', '/api/image-generation/jobs', body);
@@ -130,5 +130,5 @@ async function downloads(app: App, { tell }: JourneyTools) {
   await app.start();
   assert.equal((await app.page.evaluate(() => window.DaveduDownloadSettings?.info()))?.folder, target);
   assert.ok(existsSync(join(app.userData, 'manual-downloads.json')));
-  tell('folder and downloads are known after a restart');
+  tell('after a restart, the download folder is the same, and the list of downloads still exists');
 }

@@ -129,7 +129,7 @@ export default {
       for (let wait = 0; page.workers().length && wait < 1000; wait++) await new Promise(resolve => setTimeout(resolve, 100));
       assert.equal(page.workers().length, 0);
 
-      // Phones and system players refuse the lossless profile, and show wrong colours if a video has the full colour range.
+      // Some phones and players refuse the lossless profile, or show wrong colours if a video has the full colour range.
       const original = await test(page => page.original('/recorded.webm'));
       const exported = await facts(folder, 'exported.mp4', original.file);
       const { pix_fmt, color_range, color_space, r_frame_rate } = exported;

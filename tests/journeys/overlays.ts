@@ -10,7 +10,7 @@ const overlays = {
 };
 
 export default {
-  title: 'A dialog over the workspace keeps the focus inside, and gives it back to the page when it closes',
+  title: 'A dialog over the workspace keeps the focus inside, and the page gets the focus back when the dialog closes',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const { page } = app;

@@ -76,7 +76,7 @@ export default {
       await shows(demo, '#phoneNotice', '当前余额 120.5');
       assert.equal(asked(), askedBefore);
       assert.deepEqual(phone.faults, []);
-      tell('the offline demonstration did the same without a request');
+      tell('the offline demonstration made a deduction without a request');
     } finally {
       await phone.close();
     }

@@ -1,4 +1,4 @@
-// Makes, finds, switches and removes projects as a user does, and checks the files on the disk after every fault.
+// Makes, finds, switches and removes projects as a user does, and checks the files on the disk.
 import assert from 'node:assert/strict';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -11,7 +11,7 @@ const DOT =
 const STATUS = '#projectCreateDialog .status';
 
 export default {
-  title: 'Projects are made once, found again, switched and removed, and stay with their account',
+  title: 'A user creates, finds, opens and removes projects, and each account sees only its own',
   async run(tools) {
     const app = await tools.start({ as: 'demo' });
     const page = await app.open('/#projects');
@@ -54,7 +54,7 @@ const entered = (page: Frame, name: string) =>
     name,
   );
 
-/** The library does its work, but its answer to the creation never reaches the page. */
+/** The library creates the project, but the page never gets the answer. */
 const loseAnswer = (page: Frame) =>
   page.evaluate(() => {
     const whole = window.fetch;
@@ -97,7 +97,7 @@ async function provesSaves(app: App, page: Frame, { tell }: JourneyTools) {
   });
   assert.deepEqual(after, [1, 1]);
   assert.equal(readdirSync(join(root(app), '江上客栈/图片')).length, 1);
-  tell('a save that read back wrong was reported as failed; the retry left one asset and one file');
+  tell('a saved asset that read back differently was reported as failed; after the retry, there was one asset and one file');
 }
 
 async function survivesLostAnswer(app: App, page: Frame, { tell }: JourneyTools) {
@@ -116,11 +116,11 @@ async function survivesLostAnswer(app: App, page: Frame, { tell }: JourneyTools)
   assert.deepEqual(folders(app, '山海奇遇记'), ['山海奇遇记']);
   await app.open('/#projects');
   assert.deepEqual(await names(desk), ['山海奇遇记', '江上客栈']);
-  tell('the answer to a creation was lost and the page reloaded: one project, one folder');
+  tell('after a lost answer and a reload, creating the project again left one project and one folder');
 
   await desk.click('.project-card:last-child .enter');
   await entered(desk, '江上客栈');
-  tell('a click on its card switched back to the first project');
+  tell('a click on the card of the first project opened it again');
 }
 
 /** Removes a project whose creation was never confirmed. Its name must become free again. */
@@ -185,7 +185,7 @@ async function readsAgain(app: App, { tell }: JourneyTools) {
   writeFileSync(records(app), whole);
   await desk.click('#projectHubList .btn');
   await desk.waitForSelector('.project-card');
-  tell('a damaged list was reported and left as it was; reading again brought the projects back');
+  tell('a damaged list was reported and left as it was; once it was repaired, the projects came back');
 }
 
 async function switchesAccount(app: App, { tell }: JourneyTools) {

@@ -23,7 +23,7 @@ const REQUEST = {
 };
 
 export default {
-  title: "The API's documentation and description are right, and its example client pays once although it is killed",
+  title: 'The API documentation checks a key, and its example client pays only once, even if it is killed on the way',
   async run({ start, tell }) {
     const node22 = execFileSync(process.execPath, [join(import.meta.dirname, '../../scripts/node-22.mjs')], { encoding: 'utf8' })
       .trim()
@@ -60,7 +60,7 @@ export default {
     );
     assert.ok(copied.includes(`\`\`\`\ncurl --fail-with-body '${cloudOrigin}/v1/models'`));
     assert.doesNotMatch(copied, /\.invalid|复制此段示例|刷新模型列表/);
-    tell('a validator accepts the description; the documentation names this site, checks a key and copies as Markdown');
+    tell('the API description is valid; the documentation shows the right address, checks a key and can be copied as Markdown');
 
     const client = join(folder, 'davedu-api-client.mjs');
     await press(docs, '#apiQuickStart a[download]');
@@ -125,7 +125,7 @@ export default {
     assert.equal(app.cloud.inside.accounts.balanceOf('demo'), 499.1);
     assert.equal(hashOf(join(folder, 'task.json.mp4')), await cloudHash(app.cloud, tasks[0]!));
     assert.ok(!readFileSync(join(folder, 'task.json'), 'utf8').includes(key));
-    tell('killed after the cloud had taken its request, the downloaded client resumed, paid once and saved the video');
+    tell('the downloaded client was killed after the cloud had its request; a later run saved the video, which was paid once');
 
     app.unreachable = true;
     await app.page.evaluate(() => {

@@ -8,7 +8,7 @@ import { filesBelow } from '../kills/index.ts';
 const PROJECT = 'demo-starlight';
 
 export default {
-  title: 'The sample project is added to its account only once, and what the user deletes does not come back',
+  title: 'The sample project is added to the account only once, and a deleted board does not come back',
   async run({ start, tell }) {
     const app = await start({ as: 'demo', cloud: { sampleWorks: true } });
     await app.until(() => app.page.evaluate(() => Boolean(localStorage.getItem('davedu-sample-records:demo'))));

@@ -79,7 +79,7 @@ export default {
     await retry?.evaluate(button => (button as HTMLElement).click());
     await arrived(lost, '14.mp4');
     await saidSaved(4);
-    tell('a web page in place of a video left no file; its card offered another try, which brought the video');
+    tell('a web page came instead of a video: no file was saved, and the retry button on the card then saved the video');
 
     const held = app.cloud.arm('hold', { match: content });
     const mine = await order('15');

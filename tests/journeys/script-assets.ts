@@ -1,4 +1,4 @@
-// From two episodes to a batch in which every shot has the pictures and voices of those who appear in it.
+// Takes two episodes through the script workbench until their shots and assets are in the video batch.
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
@@ -65,7 +65,7 @@ async function catalog(page: Frame): Promise<Record<string, StudioAsset>> {
   );
 }
 
-/** Extracts one kind of assets from the chosen episode, and waits for its review. */
+/** Extracts one kind of assets from the chosen episode, and waits until the dialog for reviewing them is open. */
 async function extract(page: Frame, kind: string): Promise<void> {
   await press(page, '#studioFilters button', kind);
   await press(page, '#studioRun', `提取本集${kind}`);

@@ -21,7 +21,7 @@ function looseSegment(): Partial<StudioEpisode> {
 
 const typedText = (page: Frame) => page.$eval('#studioManualText', area => (area as HTMLTextAreaElement).value);
 
-/** Checks that every way to close the dialog or to change the episode asks before typed text is discarded. */
+/** Checks that the program asks before typed text is discarded, when the user closes the dialog or changes the episode. */
 async function keepTyped(app: App, page: Frame): Promise<void> {
   const asked = async (leave: () => Promise<unknown>, answer: string) => {
     await leave();
@@ -115,7 +115,7 @@ export default {
     await page.waitForSelector('#studioIntake', { hidden: true });
     assert.equal(await page.$('#studioCutAgain'), null);
     assert.match((await stored(2))?.shots?.at(-1)?.text ?? '', /改>$/);
-    tell('after a change of the script, the orange button divided it into shots again');
+    tell('after a change of the script, it was divided into shots again');
 
     await keepTyped(app, page);
     tell('typed text was never discarded without a question, and was still there when the dialog was opened again');

@@ -1,5 +1,6 @@
-// Every piece of an adaptation, an extraction, a split and a round of descriptions is paid once and ends up in the draft,
-// wherever the program is killed or the connection breaks. The user only has to send those requests again that never arrived.
+// Kills the program and breaks the connection during paid script requests. Each piece of an adaptation, an extraction, a
+// split and a round of descriptions must still be paid once and end up in the draft. The user sends a request again if it
+// never arrived.
 import assert from 'node:assert/strict';
 import { randomInt } from 'node:crypto';
 import type { Frame } from 'puppeteer-core';
@@ -161,7 +162,7 @@ async function finish(kills: Kills, round: Round): Promise<number> {
 }
 
 export default {
-  title: 'Every piece of an adaptation, extraction or split is paid once and kept, although the program is killed or cut off',
+  title: 'Each piece of an adaptation, extraction or split is paid once and kept after a crash or a broken connection',
   async run(tools) {
     const kills = await startKills(tools, { as: 'demo' });
     const { app } = kills;

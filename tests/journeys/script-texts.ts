@@ -64,7 +64,7 @@ async function toStoryboard(page: Frame): Promise<void> {
   await page.waitForSelector('#studioCards .shot');
 }
 
-/** Chooses a prompt from a ZIP as macOS packs it, with a companion file for each real one. */
+/** Chooses a prompt from a ZIP that macOS has packed. Such a ZIP also contains companion files that are no prompts. */
 async function choosePrompt(app: App, page: Frame): Promise<void> {
   const companion = Uint8Array.of(0, 5, 22, 7);
   const files = { '改编/规则.txt': '多写动作。', '__MACOSX/改编/._规则.txt': companion, '__MACOSX/._改编.zip': companion };
@@ -179,6 +179,6 @@ export default {
     await chooseFile(other, '#novelDraftsDialog input', backup);
     await shows(other, '#novelDraftsDialog .is-error', '此备份属于其他账号或项目');
     assert.equal(await storedDraft(other, 'other'), undefined);
-    tell('the draft was exported, emptied and restored from its file; another project refused it');
+    tell('the draft was exported, emptied and restored from its file; another project refused that file');
   },
 } satisfies Journey;

@@ -1,4 +1,4 @@
-// Turns a novel into storyboards in every way that the workbench offers. Nothing may be lost in a power cut.
+// Turns a novel into storyboards, by the model and by hand. Nothing may be lost in a power cut.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import type { StudioEpisode } from '../../app/ui/script/core/types.ts';
@@ -31,7 +31,7 @@ const SCREENPLAY = [
 
 const dense = (text: string) => text.replace(/\s/g, '');
 
-/** The platform can only decode GB18030, so the decoder is used to build a table for encoding. */
+/** JavaScript can decode GB18030, but not encode it. So the decoder is used to build a table for encoding. */
 function gb18030(text: string): Uint8Array {
   const decoder = new TextDecoder('gb18030');
   const codes = new Map<string, number[]>();
@@ -90,7 +90,7 @@ async function addScreenplay(page: Frame): Promise<void> {
   await press(page, '#studioConfirmEpisodes');
 }
 
-/** Hands the storyboard over. A click on a link in the embedded video page must not replace that page. */
+/** Passes the storyboard to the embedded video page. A click on a link there must not replace that page. */
 async function handOver(app: App, page: Frame): Promise<void> {
   // The embedded page is dark at first in every theme, so it is hidden until it is ready.
   await Promise.all([page.waitForSelector('#studioBatchWorkspace iframe[style*="hidden"]'), press(page, '#studioBatch')]);

@@ -6,7 +6,7 @@ import { openProject, PROJECT, press, says } from '../finished-videos.ts';
 import type { Journey } from '../journey.ts';
 
 export default {
-  title: 'An announcement opens until it is read or muted; customer service and the model gallery are a click away',
+  title: 'An announcement opens until the user reads or mutes it; customer service and the model gallery work',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const operator = await client(app.cloud, 'operator');
@@ -32,7 +32,7 @@ export default {
     page = await openProject(app);
     await says(page, '#announcementDialogTitle', '新模型上线');
     assert.equal(await page.$('#announcementDialog[open], #announcementUnread:not([hidden])'), null);
-    tell('the first announcement stopped opening after it was muted, and a new one after it was read');
+    tell('an announcement did not open again after the user had muted it or read it');
 
     await page.click('#customerServiceBtn');
     await page.waitForSelector('.contact .code', { visible: true });

@@ -1,4 +1,4 @@
-// The account changes while every page is open and a video, a picture and a reply are still being made.
+// The account changes while many pages are open, and a video, a picture and a reply are still being made.
 import assert from 'node:assert/strict';
 import { routes } from '../../app/rules/routes.ts';
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
@@ -15,7 +15,7 @@ const VIDEO = { method: 'POST', path: '/api/derodo/v1/videos' };
 /** Part of every text and name that the first account enters. */
 const SECRET = '青峡密卷';
 const PROJECT = { id: 'secret-project', name: SECRET };
-/** Every page but three: `startWork` opens the video page, the rewards are a dialog, and the console is only for operators. */
+/** The customers' pages, except the video page, which `startWork` opens, and the rewards, which are a dialog. */
 const PAGES = [
   'image',
   'chat',
@@ -70,7 +70,7 @@ async function startWork(app: App): Promise<void> {
 }
 
 export default {
-  title: 'With every page open and work under way, the next account sees, sends and receives nothing of the previous one',
+  title: 'With many pages open and work under way, the next account sees, sends and receives nothing of the previous one',
   async run({ start, tell }) {
     const app = await start({ as: 'demo', cloud: { clock: createClock({ speed: 0.1 }), pace: 'staged' } });
     const { log } = app.cloud;

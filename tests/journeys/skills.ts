@@ -155,7 +155,7 @@ export default {
     await says(video, '#projectSkillPanel', '已自动同步 2 份');
     await lists(video, '#projectSkillPanel h4', ['技能包', '分镜']);
     assert.deepEqual(writes(), sent);
-    tell('it shows the Skills in another tab, and opening it sent nothing more to the cloud');
+    tell('another tab shows the Skills, and opening it uploaded nothing to the cloud');
 
     const syncs = () => app.cloud.log.find({ method: 'GET', path: '/api/user/personal-skills' }).length;
     const before = syncs();
@@ -170,7 +170,7 @@ export default {
     await app.until(() => syncs() > before);
     // A page can't be left while it syncs.
     await video.waitForFunction(() => !window.DaveduProjectSkills?.isBusy());
-    tell('a change elsewhere did not close the form while the user was typing; it was read after the form had closed');
+    tell('a change elsewhere did not close the form while the user was typing; the change was read after the form had closed');
 
     const lost = [EDITED, LIST].map(text => createHash('sha256').update(text).digest('hex'));
     for (const path of filesBelow(app.library)) if (lost.includes(basename(path))) rmSync(path);

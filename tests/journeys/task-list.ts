@@ -132,7 +132,7 @@ export default {
     await finished(2);
     const ids = () => page.$$eval('#taskList .task-id code', all => all.map(({ textContent }) => textContent));
     const left = await ids();
-    tell(`cleared the failed one, left are ${(await cards(page)).join(', ')}`);
+    tell(`the failed task was cleared; still listed: ${(await cards(page)).join(', ')}`);
 
     await app.quit();
     await app.start();

@@ -1,4 +1,4 @@
-// Credits move between a team and its employees exactly once, although replies are lost and sign-ins expire.
+// Moves credits between a team and its employees. No transfer may happen twice, although replies are lost and sign-ins expire.
 import assert from 'node:assert/strict';
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
 import { addWork } from '../../cloud/video/past-works.ts';
@@ -19,7 +19,7 @@ const RANDOM_FAULTS: Fault[] = ['drop-before', 'drop-after', 'signed-out'];
 const below = (count: number) => Math.floor(Math.random() * count);
 
 export default {
-  title: 'Employees of a team are created, get and return credits exactly once, and see only their own data',
+  title: 'A team creates employees, no transfer of credits happens twice, and employees see only their own data',
   rounds: 10,
   async run({ start, tell, times }) {
     const app = await start({ as: 'studio' });

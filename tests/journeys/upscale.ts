@@ -56,7 +56,7 @@ export default {
     assert.equal(await page.$eval('.history-actions', row => row.textContent), '删除');
     await press(page, '#userVideoHistoryModal > .close');
     assert.deepEqual([contentReads(), filesIn(saved)], [[], []]);
-    tell('the card showed each of five states; until the end nothing could be played, and no byte of the video was read');
+    tell('the card showed each of five states; before the video was ready, it could not be played, and no byte of it was read');
 
     await press(page, `${card} [data-upscale-result]`);
     await press(page, '#upscaleDialog ::-p-text(重试处理)');
@@ -68,7 +68,7 @@ export default {
     await page.waitForSelector('#videoExpiryNotice[hidden]');
     tell('after a retry the second attempt was saved into the project, and the warning that it would expire disappeared');
 
-    // The file on the disk is now an earlier attempt's.
+    // From here on, the file on the disk comes from an earlier attempt.
     tasks.change(task, { upscale: { ...job, attempt: 3, status: 'processing' } });
     await shows('视频处理中');
     assert.equal(await page.$(`${card} .task-preview-button`), null);

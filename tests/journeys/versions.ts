@@ -31,10 +31,10 @@ export default {
     await lists(page, `${DIALOG} h3`, ['1', '1-2', '1-3 · 最新']);
     await pressNamed(page, version(2), '选为主视频');
     await lists(page, '#taskList header > :is(b, .task-main)', ['#1-2', '主视频']);
-    tell('the second was chosen as the main video');
+    tell('the second version was chosen as the main video');
     page = await openProject(app);
     await lists(page, '#taskList header > :is(b, .task-main)', ['#1-2', '主视频']);
-    tell('after a reload it was still the main video');
+    tell('after a reload, the second version was still the main video');
 
     await press(page, '.task-versions');
     await pressNamed(page, version(3), '删除');

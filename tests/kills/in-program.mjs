@@ -1,6 +1,7 @@
-// Loaded into the main process before its own code, for tests that kill the program. Stops the program at the disk operation at
-// which the test kills it, and records which files have unflushed bytes. Also sets the clock as the test wants it, and adds
-// `probePage` to the pages. The test and this file exchange messages as files in the folder DAVEDU_TEST_KILLS.
+// Loaded into the main process before its own code, in tests that kill the program. The test chooses a disk operation. This
+// file makes that operation wait forever, so that the test can kill the program there. It also records which files have
+// unflushed bytes, sets the clock as the test wants it, and adds `probePage` to the pages. The test and this file exchange
+// messages as files in the folder DAVEDU_TEST_KILLS.
 import { appendFileSync, fstatSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import disk from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
@@ -13,8 +14,8 @@ const readOrders = () => JSON.parse(readFileSync(inFolder('orders.json'), 'utf8'
 let orders = readOrders();
 let stepsUnderWay = 0;
 
-// Timers under 10 s keep the machine's time. Some of them check whether the window still answers, and it would seem to hang after
-// the test has set the clock ahead.
+// Timers under 10 s keep the machine's time. Some of them check whether the window still answers. With the test's clock, a
+// working window would seem to hang.
 const runTimers = advanceClock(() => orders.ahead, 10_000);
 setInterval(() => {
   if (stepsUnderWay) return;

@@ -30,7 +30,7 @@ export interface Plan {
   work(round: Round): Promise<unknown>;
   /** Looks at disk and cloud while the program is dead. */
   whileDead?(round: Round): unknown;
-  /** Runs after every start: opens the page that the user would open, and presses nothing that would help the recovery. */
+  /** Runs after each restart: opens the page that the user would open, and presses nothing that would help the recovery. */
   resume?(round: Round): Promise<unknown>;
   /** Waits with `until` for the recovery, and asserts what must hold. */
   check(round: Round): Promise<unknown>;
@@ -187,7 +187,7 @@ export async function startKills({ start, tell, times }: JourneyTools, options: 
       }
     },
     async run(plan) {
-      // MOMENT=… plays only the moments whose name contains it.
+      // `MOMENT=text` plays only the moments whose name contains that text.
       const names = Object.keys(plan.moments).filter(name => name.includes(process.env['MOMENT'] ?? ''));
       const hits = new Map(names.map(name => [name, { aimed: 0, hit: 0 }]));
       for (let index = 0; names.length && index < Math.max(times, names.length); index++) {

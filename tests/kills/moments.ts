@@ -1,5 +1,5 @@
-// The moments at which a test can kill the program. At such a moment, one step stops, everything else continues for a short
-// time, and then a power cut is simulated. So work that should wait for the step, but doesn't, has time to overtake it.
+// The moments at which a test can kill the program. Normally, one step stops, everything else continues for a short time, and
+// then a power cut is simulated. So work that should wait for the step, but doesn't, has time to overtake it.
 
 export type When = 'before' | 'after';
 
@@ -50,7 +50,7 @@ export const atRequest = (when: When | 'during', match: RequestMatch, counted?: 
   ...counted,
 });
 
-/** A `put` or `add` in a page's IndexedDB. `before`: it is never committed. `after`: it is, but the page gets no event. */
+/** A `put` or `add` in IndexedDB. `before`: it is never committed. `after`: it is committed, but the page gets no event. */
 export const atStoreWrite = (when: When, match: StoreMatch, counted?: Counted): Moment => ({
   kind: 'store',
   when,

@@ -8,7 +8,7 @@ export const filesBelow = (folder: string): string[] =>
         .map(entry => join(entry.parentPath, entry.name))
     : [];
 
-/** The system keeps what a killed process wrote; a power cut doesn't. Cuts every file back to what had been flushed. */
+/** A power cut loses what wasn't flushed; killing a process doesn't. So this cuts the files back to their flushed size. */
 export function dropUnflushed(list: string, folders: string[]): void {
   const lines = readFileSync(list, 'utf8').split('\n').slice(0, -1);
   const safeSizes = new Map(lines.map(line => JSON.parse(line) as [id: string, safeSize: number | null]));

@@ -53,7 +53,7 @@ describe.skipIf(lacksFaceData)('the face network', () => {
   });
 
   // Small tilts are the hardest to recognise.
-  it.each([-25, -16, 12, 20, 90, 125, 225])('covers both eyes of a head turned by %i° in each mode', async angle => {
+  it.each([-25, -16, 12, 20, 90, 125, 225])('covers both eyes of a head turned by %i° in three modes', async angle => {
     const turned = await sharp(frontalPortrait).rotate(angle, { background: 'grey' }).png().toBuffer();
     const [sin, cos] = [Math.sin((angle * Math.PI) / 180), Math.cos((angle * Math.PI) / 180)];
     for (const [mode, colour] of [
@@ -78,7 +78,7 @@ describe.skipIf(lacksFaceData)('the face network', () => {
     expect(rectangles.map(({ panel }) => panel)).toEqual(['eyes-a', 'eyes-b', 'mouth-a', 'mouth-b']);
   });
 
-  it.each(['gif', 'webp'] as const)('sends only the first frame of an animated %s', async format => {
+  it.each(['gif', 'webp'] as const)('keeps only the first frame of an animated %s', async format => {
     const frames = await Promise.all(
       ['grey', 'red'].map(background =>
         sharp({ create: { width: 60, height: 40, channels: 3, background } })

@@ -1,4 +1,4 @@
-// Converts between encoded files and pixels. Only this file uses the image library.
+// Converts between encoded pictures and pixels.
 import sharp from 'sharp';
 import { decodeBmp } from './bmp.ts';
 import { type ImageHeader, isBmp } from './header.ts';
@@ -37,7 +37,7 @@ export async function decode(bytes: Uint8Array, header: Pick<ImageHeader, 'width
 export const resize = (picture: Picture, width: number, height: number): Promise<Picture> =>
   pixelsOf(imageOf(picture).resize(width, height, { fit: 'fill', kernel: 'lanczos3' }));
 
-/** Encodes as PNG. If that is too large, encodes as JPEG on a white background, which changes the picture's pixels. */
+/** Encodes as PNG. If the PNG is too large, encodes as JPEG on a white background; this also changes `picture` itself. */
 export async function encode(picture: Picture): Promise<{ bytes: Uint8Array; mimeType: string }> {
   const png = await imageOf(picture).png({ compressionLevel: 3, adaptiveFiltering: true }).toBuffer();
   if (png.length <= MAX_PNG_BYTES) return { bytes: png, mimeType: 'image/png' };

@@ -1,4 +1,4 @@
-// Computes where each mode paints. An eye or mouth corner counts only at a plausible place in its face's box.
+// Computes which areas of a face are covered. Eyes and mouth corners at implausible places in a face are left out.
 import type { Box, FaceRegion, FaceRow, MaskRectangle } from './types.ts';
 
 type Point = { x: number; y: number };

@@ -1,5 +1,5 @@
-// Finds heads that are tilted, lying or upside down, and paints the bars over their eyes at the same angle. The detector alone
-// places the eyes as if every head were upright. So a face that it isn't sure of is cut out and examined in every direction.
+// Finds heads that are tilted, lying or upside down, and paints the bars over their eyes at the same angle. The detector places
+// the eyes as if every head were upright. So a face that the detector isn't sure of is cut out and examined in every direction.
 import { detectFaces } from './detector/faces.ts';
 import type { Box, FaceRow, MaskRectangle, Picture } from './types.ts';
 

@@ -40,7 +40,7 @@ export async function validateFolder(folder: unknown): Promise<string> {
   return folder;
 }
 
-/** Turns a name that a server or a page suggests into one that every system accepts. */
+/** Turns a name that a server or a page suggests into a valid file name. */
 export const safeFilename = (suggested: string): string => fileName(suggested.split(/[\\/]/).at(-1) ?? '', 'download');
 
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;

@@ -140,7 +140,7 @@ async function answer(local: LocalResults, request: Request, url: URL, ofProject
   library.assertOwner(owner);
   if (!matchesOwner(request, owner, false)) throw refused('账号已切换');
   if (method === 'GET') {
-    // Wait until the replies that pages have seen so far are in the journal. Otherwise the list could be older than they are.
+    // Wait until the replies that pages have already got are in the journal. Otherwise the list could be out of date.
     await Promise.allSettled(local.journalUpdates);
     const headers = { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' };
     if (!ofProject)
@@ -152,7 +152,7 @@ async function answer(local: LocalResults, request: Request, url: URL, ofProject
   return Response.json(await act(local, owner, await requestJson(request), ofProject));
 }
 
-/** Answers with a picture of an image job that is saved here. A preview is a small version: pages refuse large previews. */
+/** Answers with a picture of an image job, if this computer has it. A preview is a small version: pages refuse large previews. */
 async function savedImage(local: LocalResults, request: Request, url: URL, imageId: string): Promise<Response | null> {
   const { library } = local;
   const owner = library.getOwner();

@@ -1,6 +1,6 @@
 /**
- * The task journal of an account: its paid videos and the projects where they are saved. A damaged journal is never reset or
- * written to again, so that it can be repaired. From then on, new work goes into a continuation file.
+ * The task journal of an account: its paid videos and the projects where they are saved. A damaged journal is left as it is, so
+ * that it can be repaired. New work then goes into a continuation file.
  */
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
@@ -98,7 +98,7 @@ async function createContinuation(library: Library, owner: string, file: string,
   return { file: continuation, data, isolated: true };
 }
 
-/** Reads the journal that is in use from the disk. Each call returns a new copy. */
+/** Reads the current journal from the disk. Each call returns a new copy. */
 export async function readJournal(library: Library, owner: string): Promise<JournalHandle> {
   library.assertOwner(owner);
   const file = await library.resolve(owner, JOURNAL_FILE);
@@ -129,7 +129,7 @@ const plainly: JournalStep = (_stage, run) => run();
 export interface Journals {
   /** Returns the journal for reading only. All readers share one parsed copy until the file changes. */
   snapshot(owner: string): Promise<JournalHandle>;
-  /** The only way in which result saving changes the journal. If `change` changes nothing, nothing is written. */
+  /** Changes the journal. The file is written only if something has changed. */
   mutate<T>(owner: string, change: (data: TaskJournal) => T | Promise<T>, step?: JournalStep): Promise<T>;
   /** Why the last write failed; empty if it succeeded. The journal itself can't hold this. */
   writeFailure(): string;

@@ -1,7 +1,4 @@
-/**
- * Saves every finished video automatically in the project that it was ordered for. This class lists what can be done and holds
- * the state that its parts share; the code is in the files beside this one.
- */
+/** Saves finished videos in the projects that they were ordered for. Most of the code is in the files beside this one. */
 import type { Fetch } from '../../road/fetch.ts';
 import { SentLists } from '../list-changes.ts';
 import type { KnownProject, MediaLibrary } from '../media-library.ts';
@@ -28,7 +25,7 @@ export class LocalResults {
   readonly startedAt = Date.now();
   /** Returns the journal for reading only. Never change it. */
   readonly snapshot: Journals['snapshot'];
-  /** The only way to change the journal. Inside a change, don't call it or `library.exclusive`: they would wait forever. */
+  /** Changes the journal. The change itself must not call `mutate` or `library.exclusive`: both would wait forever. */
   readonly mutate: Journals['mutate'];
   readonly writeFailure: Journals['writeFailure'];
 
@@ -41,7 +38,7 @@ export class LocalResults {
   pausedForUpdate = false;
   /** How many saves failed after their transfer had begun. The restart for an update checks whether it has grown. */
   updateSaveFailures = 0;
-  /** Accounts whose interrupted saves have been continued in this run. */
+  /** Accounts whose interrupted saves have been continued since the program started. */
   readonly recoveredOwners = new Set<string>();
   /** Asset lists that the works center has received, so that it gets only changes the next time. */
   readonly sentLists = new SentLists<ListedText>();
@@ -58,7 +55,7 @@ export class LocalResults {
     this.writeFailure = writeFailure;
   }
 
-  /** Answers the result paths of the local API. Returns null for every other request. */
+  /** Answers requests about saved results. Returns null for requests that are answered elsewhere. */
   handle(request: Request): Promise<Response | null> {
     return handle(this, request);
   }

@@ -1,6 +1,6 @@
 /**
  * Tells the cloud that a video is safe on the user's disk, after reading the whole file there once more. The cloud keeps its own
- * copy. If this fails, it is tried again later, and the saved file stays as it is.
+ * copy. A failed attempt is repeated later.
  */
 import { lstat } from 'node:fs/promises';
 import { isDeepStrictEqual } from 'node:util';

@@ -143,7 +143,7 @@ describe('a finished video', () => {
     expect(t.asked(/content$/).length).toBe(4);
   });
 
-  it('is reported as not saved while the journal cannot be written, and saved once it can', async () => {
+  it('is reported as not saved while the journal cannot be written, and is saved later', async () => {
     await t.order();
     const saveFailure = async () => (await t.call('GET', 'project-results')).body.saveFailure;
     const backup = join(t.library.accountRoot('demo'), '自动保存记录.json.backup-1.json');
@@ -174,7 +174,7 @@ describe('a finished video', () => {
     expect(await row(body.task_id)).toMatchObject({ state: 'saved', error: '' });
   });
 
-  it('is saved completely before an update restarts the program, and the next one waits', async () => {
+  it('is saved completely before an update restarts the program, and the next video waits', async () => {
     const held = cloud.arm('hold', { match: { path: /content$/ } });
     await t.order();
     const pass = t.results.drain();
@@ -218,7 +218,7 @@ describe('an order', () => {
     expect(await bound()).toEqual([]);
   });
 
-  it('needs a key that is certainly new when the journal is damaged', async () => {
+  it('is refused while the journal is damaged, unless its key is certainly new', async () => {
     await writeFile(join(t.library.accountRoot('demo'), '自动保存记录.json'), new Uint8Array(4096));
     const key = (time: number) => ({ 'Idempotency-Key': `web:j2:${time}:12345678` });
     const unknown = { message: '原请求状态需要核对，请保留原任务并使用重新查询' };

@@ -67,7 +67,7 @@ export interface LocalResultRow {
   name: string;
   kind: 'video';
   state: ResultState;
-  /** 2 for rows that belong to a project. Older rows don't have it: they are shown, but never changed. */
+  /** 2 for rows that belong to a project. Older rows don't have it, and are shown as paused. */
   protocol?: number;
   attempts: number;
   nextAt?: number;
@@ -157,7 +157,7 @@ export function newRow(
   return row;
 }
 
-/** Connects a submission to its task. After that, neither can be connected to anything else or get another project. */
+/** Connects a submission to its task. Refuses a task of another project, and a submission that already has another task. */
 export function attachTask(data: ResultRecords, binding: SubmissionBinding, task: string): LocalResultRow | undefined {
   if (!validId(task)) return undefined;
   const known = rowOf(data, task);

@@ -1,6 +1,6 @@
 /**
  * Works on the rows of the task journal, in one pass at a time. A pass saves finished videos. A separate worker of the pass asks
- * for the status of unfinished tasks, so that a slow answer never delays a save.
+ * for the status of unfinished tasks, so that saving doesn't have to wait for the answers.
  */
 import { own, objectOf } from '../../rules/records.ts';
 import type { TaskJournal } from './journal.ts';
@@ -121,7 +121,7 @@ class Pass {
       return;
     }
     await local.mutate(owner, journal => {
-      // Only one pass runs at a time. So if a row is already being saved, the program was stopped in the middle of it.
+      // Only one pass runs at a time. So a row that is marked as being saved is left over from an interrupted save.
       for (const row of Object.values(journal.results))
         if (row.protocol === 2 && row.state === 'saving') Object.assign(row, { state: 'queued', nextAt: 0 });
     });
@@ -175,7 +175,7 @@ class Pass {
     }
   }
 
-  /** Returns the row to work on next: new videos first, then those that failed before. Newer ones come before older ones. */
+  /** Returns the row to work on next: new videos first, then those that failed before. Each group begins with the latest task. */
   private next(kind: Kind, data: TaskJournal): LocalResultRow | undefined {
     const now = Date.now();
     const rank = (row: LocalResultRow) => (row.state === 'queued' ? 0 : 2) + (row.attempts ? 1 : 0);

@@ -75,7 +75,7 @@ const assetIdOf = (row: LocalResultRow): string => row.assetId || row.id;
 
 type FileState = 'saved' | 'missing' | 'error';
 
-/** What a listing adds to the fields that pages get of an asset. */
+/** The fields that a listing adds to those of the asset. */
 interface AssetState {
   taskNo: string;
   workNo: string;

@@ -69,7 +69,7 @@ export async function testResults(cloud: SimulatedCloud) {
       await local.observe(request, reply, account.name);
       return { key, answer: await answer.json() };
     },
-    /** A request of a page to the result paths. */
+    /** Sends a request to the result paths, as a page does. */
     async call(method: string, path: string, body?: object, headers: Record<string, string> = { 'X-Workspace-Owner': 'demo' }) {
       const init = { method, headers, body: body && JSON.stringify(body) };
       const reply = await results.handle(new Request(`${origin}/api/desktop-local/${path}`, init));

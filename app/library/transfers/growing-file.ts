@@ -1,7 +1,7 @@
 /**
- * A file that grows while its bytes arrive. They are hashed and written in large blocks while the next ones are received. Each
- * block is read back and compared, so that the file certainly holds what arrived. The file can start again from nothing if the
- * cloud turns out to have another version.
+ * A file that grows while its bytes arrive. The bytes are hashed and written in large blocks. More bytes can arrive while a
+ * block is written. Each written block is read back and compared. The file can start again from nothing if the cloud turns out
+ * to have another version.
  */
 import { createHash, type Hash } from 'node:crypto';
 import type { FileHandle } from 'node:fs/promises';

@@ -78,7 +78,7 @@ describe('the picture store', () => {
     [source.replace(IMAGE_STORE_ORIGIN, 'https://elsewhere.example'), false],
   ])('may be requested at the address %s: %s', (address, allowed) => expect(allowedImageSource(address)).toBe(allowed));
 
-  it('gets no session cookies, and the cloud sends the picture if anything is wrong with the store', async () => {
+  it('gets no session cookies, and the cloud sends the picture if the store sends something else', async () => {
     const toStore: Request[] = [];
     const toCloud: (string | null)[] = [];
     let type = 'image/png';

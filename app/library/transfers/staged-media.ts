@@ -19,7 +19,7 @@ interface StageOptions {
   /** Its origin, headers and signal are used for the download. */
   request: Request;
   fetch: Fetch;
-  /** Throws when nobody waits for the file any more. */
+  /** Throws when the file is no longer wanted, for example because another account has signed in. */
   assertActive: () => void;
   format: (head: Uint8Array) => { mimeType: string; ext: string };
   policy: Readonly<TransferBudgets>;
@@ -51,7 +51,7 @@ function inlineBytes(dataUrl: string): Uint8Array {
   return Buffer.from(dataUrl.slice(comma + 1), 'base64');
 }
 
-/** Returns the path of the source on the cloud's origin. No other address is ever requested, whatever the input says. */
+/** Returns the path of the source on the cloud's origin. Throws if the input names any other address. */
 function sourcePath({ dataUrl = '', taskId }: StageOptions['input'], kind: string, origin: string): string {
   if (taskId && kind === 'video') return `/api/user/tasks/${encodeURIComponent(taskId)}/content`;
   const known = /^\/[\w/-]+(?:\?version=\d+)?$/.test(dataUrl) && inClass(new Request(origin + dataUrl), 'stagedSource');

@@ -61,7 +61,7 @@ export const serve =
       await new Promise(done => setTimeout(done, 10));
     }
     if (!trickle) await new Promise(done => reply.write(sent, done));
-    // Wait until the client has received the bytes: breaking the connection earlier would lose them.
+    // Give the client time to receive the bytes: breaking the connection earlier could lose them.
     if (sent.length < part.length) setTimeout(() => reply.destroy(), 50);
     else reply.end();
   };

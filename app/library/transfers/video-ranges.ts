@@ -35,7 +35,7 @@ export const isMp4 = (headers: Headers): boolean => /^video\/mp4\s*(?:;|$)/i.tes
 export const errorDetail = async (reply: Response): Promise<unknown> =>
   reply.headers.get('content-type')?.includes('json') ? replyJson(reply) : undefined;
 
-/** The cloud now has another video, so everything read so far is useless. */
+/** Thrown if a reply doesn't fit the part of the video that was read before. The whole video is then read again. */
 const changed = () =>
   Object.assign(new SaveError('视频版本或续传范围已变化，重新读取', { saveReason: 'incomplete' }), { changed: true });
 

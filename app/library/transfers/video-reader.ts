@@ -1,6 +1,6 @@
 /**
- * Reads a finished video from the cloud into an open file. After a broken connection, it continues where it stopped if the cloud
- * still has the same video; otherwise it starts again. A text reply, such as an error page, is never saved as a video.
+ * Reads a finished video from the cloud into an open file. After a broken connection, the next attempt continues where the last
+ * one stopped if the cloud still has the same video; otherwise it starts again. JSON, HTML and plain text are refused.
  */
 import type { FileHandle } from 'node:fs/promises';
 import type { Fetch } from '../../road/fetch.ts';
@@ -44,7 +44,7 @@ export interface VideoReadOptions {
   onEvent?: (event: VideoReadEvent) => void;
   idleMs?: number;
   maxAttempts?: number;
-  /** For tests, which can't wait so long. */
+  /** Shorter limits for tests. */
   limits?: Partial<typeof USUAL_LIMITS>;
 }
 
@@ -52,7 +52,7 @@ const USUAL_LIMITS = {
   /** A video may take as long as it needs, but at least `minBytesPerTerm` must arrive in each period of `termMs`. */
   termMs: 600_000,
   minBytesPerTerm: MIN_PROGRESS_BYTES,
-  /** A transfer counts as slow when it stays below this rate for two periods of `slowWindowMs` in a row. */
+  /** A transfer counts as slow when it stays below `slowBytesPerSecond` for two periods of `slowWindowMs` in a row. */
   slowWindowMs: 15_000,
   slowBytesPerSecond: 65_536,
   /** If less is left, a new connection isn't worth it. */
@@ -64,7 +64,7 @@ class FinalError extends SaveError {}
 
 const incomplete = (message: string) => new SaveError(message, { saveReason: 'incomplete' });
 
-/** What identifies a video. The next reply must have the same value in the same header. */
+/** Shows whether a video has changed: a download continues only if the next reply has the same value in the same header. */
 interface Validator {
   header: 'etag' | 'last-modified';
   value: string;
@@ -140,7 +140,7 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
     if (file.size !== total) throw incomplete('视频分段未完成');
   };
 
-  /** Checks whether the reply fits what is already in the file. Returns false if the video has changed and must be read again. */
+  /** Checks whether the reply fits what is already in the file. Returns false if the video must be read again from the start. */
   const accept = async (reply: Response): Promise<boolean> => {
     const { headers } = reply;
     const range = contentRange(headers.get('content-range'));

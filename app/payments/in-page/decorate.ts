@@ -1,4 +1,4 @@
-// Adds a header and one button to the payment gateway's page. All elements of that page stay and keep working.
+// Adds a header and one button to the payment gateway's page, and removes nothing from it.
 
 type Template = 'modern' | 'legacy';
 

@@ -1,7 +1,7 @@
 // Styles for the payment gateway's pages, which have two layouts. The pages don't have our design tokens, so the values are
 // repeated here.
 
-/** Important rules in a layer win over every rule of the page, even over its important ones. */
+/** Important rules in a layer win over the page's own rules, even over important ones. */
 const overriding = (rules: string) => `@layer davedu { ${rules.replaceAll(';', ' !important;')} }`;
 
 const COMMON = `

@@ -83,8 +83,8 @@ export function combineAssetFacts<Asset extends AssetFacts>(target: Asset, sourc
 }
 
 /**
- * Makes one list from the assets of all chunks. Long names come first, so that a short name that fits two assets stays a separate
- * asset.
+ * Makes one list from the assets of all parts of a script. Longer names are handled first, so that a short name that fits two
+ * assets stays a separate asset.
  */
 export function consolidateAssets<Asset extends AssetFacts>(assets: readonly Asset[]): Asset[] {
   const kept: { asset: Asset; position: number }[] = [];
@@ -99,7 +99,7 @@ export function consolidateAssets<Asset extends AssetFacts>(assets: readonly Ass
   return kept.sort((a, b) => a.position - b.position).map(entry => entry.asset);
 }
 
-/** `assetPrompt` uses these phrases where the script says nothing. A design that repeats them adds nothing. */
+/** Stock phrases of `assetPrompt`. A design that repeats them adds nothing. */
 const PLACEHOLDERS = /未交代处由用户补充|以已知描述为准|未说明的细节只作概念设计/;
 
 export function validateAssetDesign(design: unknown): asserts design is AssetDesign | undefined {

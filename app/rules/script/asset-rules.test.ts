@@ -49,7 +49,7 @@ describe('identity', () => {
 });
 
 describe('prompts', () => {
-  it('say what is unknown about a character, after the style', () => {
+  it('begin with the style, and say what is unknown about a character', () => {
     expect(assetPrompt({ kind: 'character', name: '林雪', description: '身材高大' }, '水墨').split('\n')).toEqual([
       '水墨',
       '人物设定参考图，全身，完整展示形象，简洁背景。',
@@ -61,7 +61,7 @@ describe('prompts', () => {
     ]);
   });
 
-  it('leave people out of the prompt for a prop', () => {
+  it('leave people out if the asset is a prop', () => {
     const prompt = isolatedAssetPrompt({ kind: 'prop', name: '剑', description: '铜制长剑，剑柄缠红绳。侠客手持长剑站在门口' });
     expect(prompt.split('\n')[1]).toBe('道具外形与材质：铜制长剑，剑柄缠红绳');
   });

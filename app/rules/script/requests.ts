@@ -47,7 +47,7 @@ export const isKnownAssets = (list: unknown): boolean =>
   list.length <= 300 &&
   list.map(objectOf).every(asset => isAssetKind(asset.kind) && isText(asset.name, 100));
 
-/** Accepts a list of one kind, or of all three in their order. */
+/** Accepts a list with one kind, or with all three in the order of `ASSET_KINDS`. */
 const isKindList = (kinds: unknown): boolean =>
   Array.isArray(kinds) && (kinds.length === 1 ? isAssetKind(kinds[0]) : JSON.stringify(kinds) === JSON.stringify(ASSET_KINDS));
 

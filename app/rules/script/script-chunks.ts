@@ -1,4 +1,4 @@
-// A long script goes to the model in overlapping chunks; their answers become one list with the place of every quote.
+// A long script goes to the model in overlapping chunks. The assets in the answers become one list, with the places of quotes.
 import type { AssetKind } from '../asset-kinds.ts';
 import { Failure } from '../failure.ts';
 import { type AssetVisual, generalName, type NamedAsset, united, unitedAliases, unitedVisual } from './asset-identity.ts';

@@ -1,6 +1,6 @@
 /**
- * Reads a model's answer about a text, and checks its quotations. The text must contain a quotation with the same spelling and
- * punctuation. White space may differ, and a wrong full stop at the end is corrected.
+ * Reads a model's answer about a text, and checks the answer's quotations. A quotation must be in the text with the same spelling
+ * and punctuation. White space may differ, and a wrong full stop at the end can be corrected.
  */
 import { stringOf } from '../records.ts';
 import { cut } from '../text.ts';
@@ -26,7 +26,7 @@ export function originalScriptQuote(source: string, quote: string): string | und
   return source.slice(offsets[first], (offsets[first + wanted.length - 1] ?? source.length) + 1);
 }
 
-/** Corrects one mistake of models: a quotation that ends with a full stop where the source has a comma or a semicolon. */
+/** Corrects one mistake of models: a quotation ends with a full stop where the source has a comma, a semicolon, or nothing. */
 function resolveIn(text: string, value: string): string | undefined {
   const exact = originalScriptQuote(text, value);
   if (exact !== undefined || !/[。.]$/.test(value)) return exact;
@@ -64,7 +64,6 @@ export function originalAssetQuote(source: string, quote: string, spans?: Readon
   return span === undefined ? undefined : resolveIn(span, cited);
 }
 
-/** Returns the reason why a quotation was refused. One that differs only in punctuation is refused, too. */
 export function scriptQuoteMismatchReason(source: string, quote: string): 'punctuation_difference' | 'not_in_source' {
   const compact = (text: string) => text.replace(/[\s\p{P}]/gu, '');
   return compact(quote) && compact(source).includes(compact(quote)) ? 'punctuation_difference' : 'not_in_source';

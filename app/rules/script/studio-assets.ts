@@ -43,7 +43,10 @@ function isGrounded<Asset>(value: unknown, source: string, allowManual: boolean)
   );
 }
 
-/** Returns copies with new ids. Each asset needs exact quotations from the source, except manual ones with `allowManual`. */
+/**
+ * Returns copies with new ids. Each asset needs exact quotations from the source. With `allowManual`, assets that the user added
+ * need none.
+ */
 export function validateStudioAssets<Asset extends GroundedAsset>(
   list: unknown,
   source: string,

@@ -34,7 +34,7 @@ test.each([
   expect(() => validateEditingManifest({ ...manifest, ...change }, 'demo', 'p', '')).toThrow(message);
 });
 
-test('every problem of the dialogue is named with its line', () => {
+test('problems of the dialogue are named with their lines', () => {
   const line = { text: '走吧', start: 1, end: 3, character: '甲' };
   expect(
     validateDialogue([

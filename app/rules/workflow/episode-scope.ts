@@ -37,7 +37,7 @@ interface EpisodeGroup {
   failed: number;
 }
 
-/** Returns the episodes in the order in which they first appear among the jobs. */
+/** Returns the episodes in the order of their first shots. */
 export function episodeGroups(jobs: readonly Pick<WorkflowVideoJob, 'index' | 'shot' | 'state' | 'saved'>[]): EpisodeGroup[] {
   const groups = new Map<string, EpisodeGroup>();
   for (const job of episodeJobs(jobs)) {

@@ -74,7 +74,7 @@ test('a route reserves the price of each request once, uses its backup model onc
   expect(() => reserve('5')).toThrow(expect.objectContaining({ status: 402 }));
 });
 
-test('only failed shots are queued again, all or none, and they keep a record of their attempt', () => {
+test('chosen shots are queued again only if all of them have failed, and they keep a record of the failed attempt', () => {
   const request = { key: 'k', prompt: '', settings, images: [] };
   const failed: WorkflowVideoJob = { ...first, state: 'failed', taskId: 't', request, nextSettings: { model: 'n' } };
   const paused = { ...run, mode: 'paused', jobs: [failed, second] };

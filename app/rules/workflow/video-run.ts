@@ -1,4 +1,4 @@
-/** A queue of shots that become videos, and the video service's models and references that it works with. */
+/** Types and settings of a queue that turns shots into videos. */
 import type { BillingMode } from '../prices.ts';
 
 export interface VideoVariant {
@@ -204,7 +204,7 @@ export interface WorkflowVideoRun {
   message?: string;
   settings: VideoRunSettings;
   jobs: WorkflowVideoJob[];
-  /** The indexes of the jobs to make; without it, all. */
+  /** The indexes of the jobs to make. Without this list, all jobs are made. */
   scope?: number[] | null;
   autoRoute?: VideoAutoRoute;
   videoHistory?: Record<string, VideoOutputVersion[]>;

@@ -72,7 +72,7 @@ const opensElsewhere = (event: MouseEvent): void => {
   event.preventDefault();
   tell({ type: 'open', url: link.href });
 };
-// These listeners run after the page's own, so that a page can handle its links itself, even clicks with a modifier key.
+// These listeners run after those of the page's elements, so that a page can handle its links itself, even with a modifier key.
 addEventListener('click', event => event.defaultPrevented || opensElsewhere(event));
 addEventListener('auxclick', event => event.button === 1 && !event.defaultPrevented && opensElsewhere(event));
 // The program replaces the page's `window.open` with a function that sends this event.
@@ -120,7 +120,7 @@ addEventListener(
 
 /**
  * Shortcuts for browser features that this window doesn't have: tabs, printing, find, source view, history. Pages may use these
- * keys themselves, so this listener comes last and stops only what the browser would do.
+ * keys themselves, so this listener stops only what the browser would do.
  */
 const BROWSER_KEYS = new Set(['n', 't', 'w', 'p', 'f', 'g', 'u', 'j', 'h', 'd', 'o', 's', 'tab', 'f4', 'delete', 'i', 'c', 'b']);
 const WITH_SHIFT_ONLY = new Set(['i', 'c', 'b', 'delete']);

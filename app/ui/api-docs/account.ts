@@ -42,7 +42,7 @@ async function withKey(path: string, key: string): Promise<Record<string, unknow
   return reply.json();
 }
 
-/** Reads the account before and after the check, so that a change of account isn't reported as a wrong key. */
+/** Reads the signed-in account before and after the check, because another account may have signed in. */
 export async function testKey(key: string, page: { owner: string; model(): string }): Promise<string> {
   const account = await signedInAccount();
   if (page.owner && page.owner !== account) throw new Failure('账号已切换，请重新读取模型');

@@ -22,7 +22,7 @@ function setUp(replies: Record<string, Response[]>) {
   const folder = mkdtempSync(join(tmpdir(), 'example-client-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const file = join(folder, 'state.json');
-  // With a byte-order mark, as Windows editors save files.
+  // With a byte-order mark, as some Windows editors save files.
   writeFileSync(join(folder, 'request.json'), `\uFEFF${JSON.stringify(REQUEST)}`);
   const usual: Record<string, object> = {
     '/v1/balance': { username: 'demo' },

@@ -22,7 +22,7 @@ export async function copyAndSay(text: string, done: string): Promise<void> {
   if ((status?.getBoundingClientRect().bottom ?? 0) < 0) toast(said);
 }
 
-/** The whole documentation as Markdown. */
+/** The documentation as plain text, with its code in Markdown blocks. */
 export function wholeText(): string {
   const blocks = document.querySelectorAll<HTMLElement>('main > :not(.api-copy-row, .api-code-copy, [data-api-interactive])');
   const fence = '```';

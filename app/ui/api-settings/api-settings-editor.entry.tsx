@@ -1,4 +1,4 @@
-// The editor of a user's own AI services, as a page or inside a workflow's frame. Every save is announced to all pages.
+// The editor of a user's own AI services, as a page or inside a workflow's frame. Tells the pages in its window about each save.
 import './api-settings.css';
 import { render } from 'preact';
 import { onPageEvent, pageEvent } from '../../rules/events.ts';

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 
 afterEach(() => void vi.unstubAllGlobals());
 
-test('each charge is listed only once when new ones shift the list, and a new address is followed during a read', async () => {
+test('lists each charge once although a new one shifts the list, and follows a changed address while loading', async () => {
   let charges = ['c', 'b', 'a'];
   const asked: string[] = [];
   vi.stubGlobal('fetch', async (path: string) => {

@@ -1,5 +1,5 @@
-// Opened directly in the desktop window, the canvas would have neither navigation nor window buttons. So it opens the workspace,
-// which shows the canvas at the same address.
+// If the canvas page is opened directly in the desktop window, it has no navigation and no window buttons. So this script opens
+// the workspace instead, which shows the canvas page inside it.
 import { desktop } from '../kit/desktop.ts';
 
 if (window.top === window && desktop.release())

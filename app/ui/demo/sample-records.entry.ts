@@ -1,5 +1,4 @@
-// Writes the sample records that pages keep in the browser's own stores. The host page does this when it first sees an account,
-// before the pages that read these records are open.
+// Writes the sample records that pages keep in the browser's own stores. The host page does this when it first sees an account.
 import type { BrowserRecords, RecordGroup } from '../../rules/browser-records.ts';
 import { databases } from '../../rules/databases.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';

@@ -1,5 +1,5 @@
-// The eight tours of the demonstration. Each opens a page of the workbench and fills in something to try. What the user has typed
-// is never overwritten.
+// The tours of the demonstration. Each opens a page of the workbench. Some also add sample content, but text that the user has
+// typed isn't overwritten.
 import { request } from '../kit/request.ts';
 import { importSampleClips, until } from './clips.ts';
 

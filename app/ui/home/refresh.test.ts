@@ -35,6 +35,6 @@ test.each([
   { downloadUrl: 'http://download.test/Setup.exe' },
   { downloadUrl: 'https://somebody@download.test/Setup.exe' },
   { downloadUrl: 'Setup.exe' },
-])('keeps the installer that the page was built with when the cloud answers %o', async doubt => {
+])('keeps the download link of the built page when the cloud answers %o', async doubt => {
   expect(await refreshed({ ...release, ...doubt })).toEqual(['https://old.test/', SHIPPED, 'v1.2.9']);
 });

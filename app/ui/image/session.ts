@@ -1,4 +1,4 @@
-// Shared by all features of the image page: who is signed in, the project, the status line, and redrawing.
+// What the features of the image page share: who is signed in, the project, the status line, and redrawing.
 import { messageOf } from '../../rules/failure.ts';
 import { notice } from '../../rules/notice.ts';
 import type { ImagePageAccount } from '../kit/contracts/image.ts';
@@ -20,7 +20,7 @@ export interface SessionOptions {
 
 export class Session {
   user: ImagePageAccount | null = null;
-  /** Goes up with every change of account and at the session's end. */
+  /** Goes up with every change of account, including a sign-out. */
   accountSessionVersion = 0;
   /** False until the first account load has answered. */
   checked = false;

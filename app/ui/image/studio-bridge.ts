@@ -1,5 +1,5 @@
 // The functions that the script studio calls through this page's frame. The studio's images are ordinary jobs. Their records name
-// the studio's document and the key of the wanted image. A key never gets a second job, unless the user retries a failed one.
+// the studio's document and the key of the wanted image. A key that has a job gets another only if the user retries a failed job.
 import { isAssetKind } from '../../rules/asset-kinds.ts';
 import { Failure, messageOf } from '../../rules/failure.ts';
 import { lockNames } from '../../rules/stored-keys.ts';

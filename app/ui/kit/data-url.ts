@@ -1,6 +1,6 @@
 import { Failure } from '../../rules/failure.ts';
 
-/** The bytes as a data URL, for records that are needed after the page has closed. */
+/** Unlike an object URL, a data URL can be stored: it still works after the page has closed. */
 export const dataUrlOf = (data: Blob): Promise<string> =>
   new Promise((resolve, reject) => {
     const reader = new FileReader();

@@ -1,5 +1,5 @@
-// The bridges to the desktop program exist only in the top window; frames of the same origin use them there. There are none if
-// the top window can't be read because it has another origin, or if the page runs without the desktop program.
+// The bridges to the desktop program are in the top window, where frames of the same origin can use them, too. In a frame of
+// another origin, or without the desktop program, every bridge is null.
 import { messageOf } from '../../rules/failure.ts';
 import type { DesktopBridges } from './contracts/bridges.ts';
 

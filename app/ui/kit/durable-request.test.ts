@@ -65,7 +65,7 @@ test.each([
   ['a stop by the user', new DOMException('stop', 'AbortError'), false],
 ])('decides whether to read again after %s', (_, error, expected) => expect(recoverableStudioError(error)).toBe(expected));
 
-test('a lost answer is read again at growing intervals, and never posted again', async () => {
+test('after a lost answer, the page reads it at growing intervals and does not post the request again', async () => {
   const { calls, send } = setUp([...Array(15).fill(refusal({ status: 502 })), { shots: 1 }]);
   const waits: number[] = [];
   const { ended } = send({ onWaiting: () => waits.push(Date.now()) });
@@ -144,7 +144,7 @@ describe('a request that the cloud does not know', () => {
   test.each([
     ['the cloud has found it by now', { shots: 1 }, true],
     ['the reading fails', new TypeError('offline'), true],
-    ['the run was not started by that click', MISSING, false],
+    ['the user did not ask to post it again', MISSING, false],
   ])('is not posted when %s', async (_, reply, resubmit) => {
     const replies: (Answer | Error)[] = [MISSING];
     const { calls, send } = await stoppedWait(replies);

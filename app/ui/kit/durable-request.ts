@@ -1,6 +1,6 @@
-// Paid requests to the text models. A request gets its id and is stored before it is sent. It is posted once; after that its
-// outcome is only read, by that id. The same work is posted again in two cases only: the request has ended without a result, or
-// the cloud doesn't know the request and the user clicks to send it again.
+// Paid requests to the text models. A request gets its id and is stored before it is sent. It is posted once. After that, the
+// program reads the outcome by the request's id. The same work is posted again only if the request has ended without a result, or
+// if the cloud doesn't know the request and the user clicks to send it again.
 import { Failure, type FailureFields } from '../../rules/failure.ts';
 import { backOff, pause } from '../../rules/waits.ts';
 import { changeDraft, remember } from './draft-change.ts';
@@ -71,7 +71,7 @@ const UNCERTAIN_STATUSES = [408, 429, 500, 502, 503, 504];
 /** A time-out, a network failure, and an answer that is not JSON, as the browser names them. */
 const TRANSPORT_ERRORS = ['TimeoutError', 'TypeError', 'SyntaxError'];
 
-/** True when the outcome is not known yet, so that reading again is the only thing to do. */
+/** True when the outcome is not known yet and should be read again. */
 export function recoverableStudioError(error: unknown): boolean {
   const { requestState, code, name = '', status = 0 } = fieldsOf(error);
   if (requestState === 'failed') return false;
@@ -169,7 +169,7 @@ export interface RequestHolder<Body> {
 }
 
 export const RESUBMIT_LABEL = '沿用原编号提交';
-/** True when the holder's run button reads `RESUBMIT_LABEL`, and a click on it may pass `resubmit`. */
+/** True when the holder's run button shows `RESUBMIT_LABEL`, and a click on it may pass `resubmit`. */
 export const mayResubmit = (holder: RequestHolder<unknown> | undefined): boolean => Boolean(holder?.request && holder.resubmit);
 
 export interface DurableOptions<Body extends { requestId: string }, Result> {
@@ -204,8 +204,8 @@ function endRequest<Body>(holder: RequestHolder<Body>, save: () => Promise<void>
 }
 
 /**
- * Gets the result of the holder's request: a new request is stored and posted, a stored one is only read. The request is still
- * on the holder afterwards. The caller must remove it in the same save that stores the result.
+ * Gets the result of the holder's request. A new request is stored and posted, and a stored one is read. The request stays on the
+ * holder. The caller must remove it in the same save that stores the result.
  */
 export async function sendDurable<Body extends { requestId: string }, Result>(
   options: DurableOptions<Body, Result>,
@@ -259,7 +259,10 @@ export async function sendDurable<Body extends { requestId: string }, Result>(
     return waitForStudioRequest({ ...reading, guard: () => page.guard(), onWaiting });
   }
 
-  /** An unusable answer is read once more by a later run. Then the request ends, because it would block its holder forever. */
+  /**
+   * An unusable answer is read once more by a later run. Then the request ends. Otherwise the request would block its holder
+   * forever.
+   */
   async function checked<T>(accept: () => T): Promise<T> {
     page.guard();
     try {

@@ -1,7 +1,7 @@
 // Pages inside pages.
 import { pause } from '../../rules/waits.ts';
 
-/** The window of a frame; null while the frame shows something of another origin, or nothing. */
+/** The window of a frame; null while the page in it can't be read, for example one of another origin. */
 export const windowOfFrame = (frame: HTMLIFrameElement): Window | null => frame.contentDocument?.defaultView ?? null;
 
 /** Visits `root` and then its frames, depth first. Skips a frame that can't be read, unless `unreachable` throws to stop. */

@@ -93,7 +93,7 @@ export const jobImagePath = (jobId: string, index: number): string => resourcePa
 
 export type ImageRequestOptions = Pick<RequestOptions, 'owner' | 'timeoutMs' | 'timeoutText' | 'signal' | 'message'>;
 
-/** A JSON request to the image service. Only the HTTP status says whether it succeeded. */
+/** A JSON request to the image service. A reply with `ok: false` doesn't count as a failure: the HTTP status decides. */
 export const imageRequest = <T>(path: string, options: RequestOptions = {}): Promise<T> => {
   const failed = (status: number) => `请求失败（${status}）`;
   return request<T>(path, { okFalse: 'passes', fallback: failed, unreadableText: failed, ...options });

@@ -1,5 +1,5 @@
 // Which text model serves a task. This is set in two places: the account's settings for a purpose, and a project's own route for
-// the task, which wins when it is "custom". API keys never reach a page: writing an empty key keeps the stored one.
+// the task, which wins when it is "custom". Pages don't receive stored API keys: writing an empty key keeps the stored one.
 import { Failure } from '../../rules/failure.ts';
 import type { InferenceModel } from '../../rules/inference-models.ts';
 import { isObject, type JsonObject, objectOf } from '../../rules/records.ts';
@@ -54,7 +54,7 @@ const INHERIT = { source: 'inherit' };
 export const hasKey = (profile: ModelProfile): boolean => Boolean(profile.configured || profile.keyConfigured);
 export const isAvailable = (profile: ModelProfile): boolean => Boolean(profile.endpoint && profile.model) && hasKey(profile);
 
-/** A profile in the form in which it is written back. */
+/** A profile as requests contain it, with an empty key. */
 export const customEntry = (profile: ModelProfile, model = profile.model): JsonObject => ({
   source: 'custom',
   endpoint: profile.endpoint,
@@ -86,10 +86,10 @@ export interface ModelRoutes {
   read(place: RoutePlace): Promise<RouteReading>;
   /** The service's answer, unchanged. `models` is a list only if the service could name its models. */
   list(reading: RouteReading, options?: { ownEndpoint?: boolean }): Promise<{ models?: unknown; catalog?: InferenceModel[] }>;
-  /** Writes the route's primary entry, and its backup again as it was. */
+  /** Saves `primary` in the route. The route's backup stays as it is. */
   saveRoute(reading: RouteReading, primary: JsonObject): Promise<unknown>;
   saveSettings(purpose: string, settings: JsonObject): Promise<unknown>;
-  /** Saves the model where the current one is set. `ownPurpose` never changes the general reasoning settings. */
+  /** Saves the model where the current one is set. With `ownPurpose`, the general reasoning settings stay unchanged. */
   saveModel(reading: RouteReading, modelId: string, options?: { ownPurpose?: boolean }): Promise<unknown>;
   /** Under the lock: reads, compares, saves and reads again. The caller checks the reading that is returned. */
   change(change: ModelSwitch): Promise<RouteReading>;

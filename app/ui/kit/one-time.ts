@@ -1,6 +1,5 @@
-// Makes sure that operations that move money happen only once. An operation gets its id and is stored before it is sent.
-// It is sent again unchanged until the cloud has given a definite answer. Until then, no other operation can take its place.
-// The cloud applies each id at most once.
+// Makes sure that operations that move money happen only once. An operation gets its id and is stored before it is sent. Without
+// a definite answer, it stays stored, and the next attempt sends it again unchanged. The cloud applies each id at most once.
 import { Failure } from '../../rules/failure.ts';
 import { isObject, type JsonObject } from '../../rules/records.ts';
 import { stored } from './stored.ts';

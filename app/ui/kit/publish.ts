@@ -1,4 +1,4 @@
-// Pages live in frames of one origin and reach each other only through the objects that they publish on their window. Their types
+// Pages are frames of the same origin and call each other through objects that they publish on their window. The objects' types
 // are in `PageGlobals`: declared in `contracts/` if another page reads the object, otherwise beside the code that publishes it.
 
 declare global {

@@ -53,7 +53,7 @@ it('repeats a read that got no answer, but never a request that may have changed
   expect(sent).toHaveLength(3);
 });
 
-it('ends with its own text when time is up, and with the caller’s reason when it was cancelled', async () => {
+it('fails with the timeout text when time is up, and with the caller’s reason when the caller cancels', async () => {
   vi.stubGlobal('fetch', () => new Promise(() => {}));
   await expect(request('/a', { timeoutMs: 10, timeoutText: '读取超时' })).rejects.toMatchObject({
     message: '读取超时',

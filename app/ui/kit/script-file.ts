@@ -1,5 +1,5 @@
-// Reads a script, a novel or a prompt document that the user chose into plain text. No file is repaired: one that can't be read
-// completely is refused, with advice on what to do.
+// Turns a file that the user chose into plain text: a script, a novel or a prompt document. A file that can't be read is refused,
+// with advice on what to do.
 import { decodeText, readBounded } from '../../rules/bytes.ts';
 import { Failure } from '../../rules/failure.ts';
 import { MAX_SCRIPT } from '../../rules/script/script-chunks.ts';

@@ -14,7 +14,7 @@ export interface Stored {
   /** Returns false if the text couldn't be stored. Settings may ignore that; drafts and the ids of paid requests must not. */
   set(text: string): boolean;
   remove(): void;
-  /** Called with the new text (null: gone) when ANOTHER window or frame changes it. */
+  /** Calls `listener` when another window or frame changes the text: with the new text, or with null if it was removed. */
   onChange(listener: (text: string | null) => void): () => void;
 }
 
@@ -59,7 +59,7 @@ export function stored(key: string, options: { session?: boolean } = {}): Stored
 
 const isQuota = (error: unknown) => error instanceof DOMException && /quota/i.test(error.name);
 
-/** One stored record that several windows may edit: a save is refused when another window wrote it in the meantime. */
+/** A stored record that several windows may edit. Saving fails if another window has changed the record. */
 export class LocalProjectDocument<Value extends object = Record<string, unknown>> {
   private raw: string | null = null;
   value!: Value;

@@ -33,7 +33,7 @@ describe('a stored record', () => {
   });
 });
 
-it('reports changes from other windows, even when the whole store was cleared', () => {
+it('tells about changes to a record from other windows, even when the whole store was cleared', () => {
   const heard: (string | null)[] = [];
   const off = stored('k').onChange(text => heard.push(text));
   const tell = (init: StorageEventInit) =>

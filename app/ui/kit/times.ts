@@ -1,4 +1,4 @@
-// Times as the pages write them. Days of the service (sign-ins, usage, costs) are Beijing days, wherever the reader is.
+// Times as the pages write them. Days of the service (sign-ins, usage, costs) are Beijing days, also in other time zones.
 
 const BEIJING = 'Asia/Shanghai';
 const BEIJING_OFFSET_MS = 8 * 3_600_000;
@@ -24,9 +24,9 @@ const CLOCK = { ...MINUTES, second: '2-digit' } as const;
 const DATE = { year: 'numeric', month: 'numeric', day: 'numeric' } as const;
 const PADDED_DAY = { month: '2-digit', day: '2-digit' } as const;
 
-/** "2026/11/2 14:05:09", where the reader is. */
+/** "2026/11/2 14:05:09" in the computer's time zone. */
 export const localTime = timeFormatter({ ...DATE, ...CLOCK });
-/** "14:05:09", where the reader is. */
+/** "14:05:09" in the computer's time zone. */
 export const localClock = timeFormatter(CLOCK);
 /** "2026/11/2 14:05:09" in Beijing. */
 export const beijingTime = timeFormatter({ ...DATE, ...CLOCK, timeZone: BEIJING });
@@ -40,7 +40,7 @@ const dayAt = (time: number) => new Date(time).toISOString().slice(0, 10);
 /** "2026-11-02": the calendar day in Beijing. */
 export const beijingDay = (time = Date.now()): string => dayAt(time + BEIJING_OFFSET_MS);
 
-/** "2026-11-02": the calendar day where the reader is. */
+/** "2026-11-02": the calendar day in the computer's time zone. */
 export const localDay = (time: number): string => dayAt(time - new Date(time).getTimezoneOffset() * 60_000);
 
 /** The day `steps` later, or an empty text if it is outside the years 1 to 9999. */

@@ -1,5 +1,5 @@
-// Moves files of the media library to the system's recycle bin. The caller first calls `checkTrash`, which tells which projects
-// use the files, then asks the user, and then calls `trash`.
+// Moves files of the media library to the system's recycle bin. First call `checkTrash`: it tells which projects use the files.
+// Then ask the user, and call `trash`.
 
 export const SAVED_FILES = '/api/desktop-local/results';
 /** The library takes no more ids in one request. */

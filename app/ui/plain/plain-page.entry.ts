@@ -1,7 +1,7 @@
 import './plain-page.css';
 import { openPage } from '../kit/page/frame-client.ts';
 
-// This page's function is now on another page. Open that one, in the same project.
+// If this page's function has moved to another page, open that page in the same project.
 const target = document.querySelector<HTMLAnchorElement>('#movedTo');
 if (target) {
   const project = new URLSearchParams(location.search).get('project');

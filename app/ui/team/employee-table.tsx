@@ -62,7 +62,7 @@ function editNote(employees: Employees, employee: TeamEmployee): void {
   });
 }
 
-/** A button loses the focus while it is disabled. Give it back after the work, so that keyboard users keep their place. */
+/** A button loses the focus while it is disabled. Give the focus back after the work, so that keyboard users keep their place. */
 const restoringFocus = (work: () => Promise<void>) => async (event: Event) => {
   const button = event.currentTarget as HTMLElement;
   await work();

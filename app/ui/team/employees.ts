@@ -1,4 +1,4 @@
-// The team's employees, and everything that changes one. Balance changes and deletions run one at a time.
+// The team's employees, their balances and notes. Balance changes and deletions run one at a time.
 import { notice } from '../../rules/notice.ts';
 import { failed, type Message, NO_MESSAGE } from '../kit/account/account-page.tsx';
 import { operationId } from '../kit/one-time.ts';

@@ -1,4 +1,4 @@
-// What each employee has spent on one Beijing day, and in total.
+// What each employee has spent on a chosen day (Beijing time), and in total.
 import type { VNode } from 'preact';
 import { Failure } from '../../rules/failure.ts';
 import { Figure, failed, MessageLine, NO_MESSAGE, Section } from '../kit/account/account-page.tsx';

@@ -1,5 +1,5 @@
-// The ids that files of this page, and scripts of other pages, look up. Each element is in the page's markup from the start, so
-// a file may use it as soon as the page is drawn. Add a new id here and where its element is drawn.
+// The ids by which code finds the elements of this page. Scripts of other pages use them too. These elements exist as soon as the
+// page is drawn. Add a new id here and where its element is drawn.
 
 export const elementTypes = {
   // While the account is being checked

@@ -10,7 +10,7 @@ export const Modal = ({ class: more = '', ...native }: ComponentProps<'dialog'>)
 
 const closeHandlers = new Map<string, () => void>();
 
-/** Calls `release` each time the dialog closes, however it is closed. */
+/** Calls `release` each time `closeModal` closes the dialog. */
 export const whenModalCloses = (id: string, release: () => void): void => void closeHandlers.set(id, release);
 
 const dialogs = () => document.querySelectorAll<HTMLDialogElement>('#studioApp dialog');

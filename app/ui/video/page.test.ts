@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { elementTypes } from './elements.ts';
 import { drawPage } from './page.tsx';
 
-test('every element that files of the page look up exists once in the page, with the expected type', () => {
+test('the elements that the page’s code looks up exist once, with the expected type', () => {
   vi.stubGlobal('matchMedia', () => ({ matches: true }));
   const file = new DOMParser().parseFromString(readFileSync('app/ui/video/index.html', 'utf8'), 'text/html');
   document.body.replaceChildren(...file.querySelectorAll('section'));

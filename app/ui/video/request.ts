@@ -99,7 +99,7 @@ interface UploadedItem {
 
 const UPLOADS = { '/api/upload-image': 'image', '/api/upload-media': 'media' } as const;
 
-/** Sends a request to the chosen server. An upload returns only after its public address has served the file. */
+/** Sends a request to the chosen server. An upload returns only after its public address has answered. */
 export async function api<T = Record<string, unknown>>(path: string, options: JsonRequestOptions = {}): Promise<T> {
   const part = Object.hasOwn(UPLOADS, path) ? UPLOADS[path as keyof typeof UPLOADS] : undefined;
   if (!part || !(options.body instanceof FormData)) return requestJson<T>(apiUrl(path), options);

@@ -40,7 +40,7 @@ test.each([
   expect(await restart(true)).toBe(text);
 });
 
-test('a restart is refused if the work can’t be saved, unless `discardUnsaved` is set', async () => {
+test('unsaved work prevents a restart; `discardUnsaved` gives up drafts, but not the task list', async () => {
   expect(await restart()).toBe(true);
   document.body.dataset.studioView = 'models';
   expect(await restart()).toBe('请先保存当前设置，并返回项目首页或生成视频页面后再更新。');

@@ -1,4 +1,4 @@
-// The line under the composer that says what just happened, and a function that copies text and reports the outcome there.
+// The status line under the composer, and a function that copies text and reports the outcome there.
 import { messageOf } from '../../rules/failure.ts';
 import { customerErrorMessage, publicNoticeText } from '../../rules/notice.ts';
 import { escapeHtml as escaped } from '../../rules/text.ts';

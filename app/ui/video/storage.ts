@@ -1,4 +1,4 @@
-// Access to localStorage that never fails. If the store is disabled or full, settings are lost, but the page continues to work.
+// Access to localStorage without errors. If the store is disabled or full, settings are lost, but the page continues to work.
 
 export function storageGet(key: string, fallback = ''): string {
   try {

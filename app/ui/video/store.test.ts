@@ -6,7 +6,7 @@ class Shelf extends Store {
   readonly open: boolean = false;
 }
 
-test('watchers are called once at the end of a turn, and only if something has changed', async () => {
+test('several changes in a row cause one call of the watchers, and a value that stays the same causes none', async () => {
   const shelf = new Shelf();
   const draw = vi.fn();
   const leave = shelf.onChange(draw);

@@ -1,4 +1,4 @@
-// Pictures of videos for the lists of this page. The lists never load a video themselves.
+// Still pictures for this page's lists of videos.
 import { VideoThumbnails } from '../kit/media/video-posters.ts';
 import { signedInName } from './account/state.ts';
 

@@ -25,7 +25,7 @@ const isView = (name: string): name is View => Object.hasOwn(VIEWS, name);
 
 /** A view that draws itself. */
 export interface ViewFeature {
-  /** `entered` is true if another view was shown before. */
+  /** `entered` is false if the view was already showing. */
   show(entered: boolean): void;
   /** Called when something about the account has changed. `isAnother` is true if another account is signed in now. */
   syncAccount(isAnother: boolean): void;
@@ -84,7 +84,7 @@ export function showView(wanted: string, { updateHash = false, focus = false }: 
   }
 }
 
-/** The composer works in the project of the address; without one, the user chooses it first. */
+/** Opens the composer in the current project, or lets the user choose a project first. */
 function openComposer(): void {
   const projects = window.DaveduProjects;
   const project = projects?.current();

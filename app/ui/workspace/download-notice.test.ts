@@ -111,7 +111,7 @@ test('a retry asks for the same file under the same name', () => {
   expect(document.querySelector('iframe')).toBeNull();
 });
 
-test('runs one action at a time, and a cancelled folder choice changes nothing', async () => {
+test('the notice runs one action at a time, and a cancelled folder choice changes nothing', async () => {
   push(notice('completed'));
   button('更改文件夹')?.click();
   await settled();

@@ -29,7 +29,7 @@ interface HostElements {
 interface NavigateOptions {
   /** Replaces the current entry of the window's history. */
   replace?: boolean;
-  /** Opens exactly this address. Otherwise, `/auto-edit` without a step returns to the step that the user left. */
+  /** Opens `/auto-edit` without a step as it is. Otherwise, this address returns to the step that the user left. */
   restore?: boolean;
   /** Makes the frame without showing it. */
   preload?: boolean;

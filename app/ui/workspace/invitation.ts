@@ -1,5 +1,4 @@
-// Hands the invitation that came with the installer to the page that has the registration form. Reloads no page, signs nobody out
-// and changes no draft.
+// Hands the invitation that came with the installer to the page that has the registration form.
 import { isInvitationCode } from '../../rules/invitation.ts';
 import { pause } from '../../rules/waits.ts';
 import { eachFrame } from '../kit/frames.ts';

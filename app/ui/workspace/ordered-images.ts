@@ -1,5 +1,5 @@
-// Copies images that were paid for into their project's folder, even if the user has left the page that ordered them or has
-// closed the program since. This file only queries jobs and never orders anything.
+// Copies paid images into their project's folder, even if the user has left the page that ordered them or has closed the program
+// since. This file only queries jobs and never orders anything.
 import { resourceOf } from '../../rules/cloud-paths.ts';
 import { pool } from '../../rules/queue.ts';
 import { objectOf } from '../../rules/records.ts';

@@ -24,7 +24,7 @@ test.each([
   expect([selectedEntry(url, true), isProjectSurface(url)]).toEqual([entry, inside]);
 });
 
-test('another project opens on the same kind of page, a canvas project always as a canvas', () => {
+test('a chosen project opens on the same kind of page if possible, and a canvas project always as a canvas', () => {
   const studio = { id: 'p1', name: '长安夜行录' };
   const canvas = { id: 'c1', name: '灯会', projectKind: 'canvas' };
   const from = (path: string, project: typeof studio, view = '') => {

@@ -1,5 +1,5 @@
-// The state of the rail, which lists the tools: a button collapses it, and a marker moves to the selected tool. The document is
-// also marked while its address is inside a project.
+// The rail lists the tools. A button collapses it, and a marker moves to the selected tool. `data-creative-project-surface` tells
+// whether the page's address is inside a project.
 import { onPageEvent } from '../../rules/events.ts';
 import { publish } from '../kit/publish.ts';
 import { iconElement } from '../kit/design/icon.tsx';

@@ -128,7 +128,7 @@ export function startRail(): void {
   let key = '';
   /** The document that hides its own project bar because the rail shows its project. */
   let marked: HTMLElement | null = null;
-  /** Whether the services are unfolded. Until the user has decided that (null), they are unfolded only without a project. */
+  /** Whether the services are unfolded. Null means: unfolded only without a project. */
   let moreOpen: boolean | null = null;
   let opening = false;
   let error = '';

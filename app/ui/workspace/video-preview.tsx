@@ -1,4 +1,4 @@
-// Plays a task's video in a dialog over the workspace, for pages that list videos but don't play them.
+// Plays a video in a dialog over the workspace. Pages inside the workspace can open it.
 import { DialogClose, type OpenDialog, openDialog } from '../kit/design/dialog.tsx';
 import { release } from '../kit/media/media.ts';
 

@@ -17,7 +17,7 @@ import { updateError } from './update-error.ts';
 
 /** A release that contains the hash and the size of its installer. */
 export type InstallerRelease = AppRelease & Required<Pick<AppRelease, 'sha256' | 'bytes'>>;
-/** A release whose signature has been checked. Only `verifyAppSignature` returns this type. */
+/** A release whose signature was checked by `verifyAppSignature`. */
 export type VerifiedRelease = InstallerRelease & Required<Pick<AppRelease, 'signature'>>;
 
 function downloadAddress(value: unknown): string {

@@ -89,7 +89,7 @@ it.each<[object, string]>([
   expect(await finish(server.service().check())).toMatchObject({ status: 'failed', error, release: null });
 });
 
-it('reads the older form of the feed, and offers other systems a download with the browser', async () => {
+it('reads the older form of the feed, and offers a manual download on macOS', async () => {
   server.feed = { ok: true, revision: 1, app: release };
   const updates = server.service({ system: { platform: 'darwin', arch: 'arm64' } });
   expect(await finish(updates.check())).toMatchObject({

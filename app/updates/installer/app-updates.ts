@@ -245,7 +245,7 @@ export class AppUpdates implements TransferProgress {
     return this.info();
   }
 
-  /** Returns the published release, or null if there is none for this program. Throws if the release can't be accepted. */
+  /** Returns the published release, or null if there is no newer one. Throws if the release can't be accepted. */
   private async accept(feed: ClientReleaseFeed, signal: AbortSignal): Promise<VerifiedRelease | null> {
     signal.throwIfAborted();
     const { currentVersion, system } = this.options;

@@ -56,7 +56,7 @@ export function normalizeDelta(value: unknown): DeltaDescriptor {
   return { schema, baseVersion, baseSha256, baseBytes, sha256, bytes, downloadBytes };
 }
 
-/** Returns the bytes that are signed. They include the new installer's hash, so the signature is valid for no other one. */
+/** Returns the bytes that are signed. They include the new installer's hash, so the signature doesn't fit another installer. */
 export function deltaSigningBytes(
   { version, sha256, bytes }: Target,
   value: unknown,

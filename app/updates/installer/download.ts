@@ -21,7 +21,7 @@ export async function download(transfer: Transfer): Promise<void> {
   const { cache, release, base, signal, progress } = transfer;
   await cache.ensureDirectory();
   await cache.clean(release, base);
-  // If a download of the whole installer has begun, continuing it is faster than any delta.
+  // Don't use a delta if a download of the whole installer has already begun. Continue that download.
   if (!(await cache.partialBytes(release).catch(() => 0))) {
     try {
       if (await downloadDelta(transfer)) return;

@@ -1,4 +1,4 @@
-/** Signed releases for tests, with a key that exists only there. */
+/** Signed releases for tests, with a key that is generated here. */
 import { createHash, generateKeyPairSync, sign } from 'node:crypto';
 import { type AppRelease, type AppUpdateDelta, packagePath } from '../../rules/releases.ts';
 import { type InstallerRelease, signingBytes, type VerifiedRelease } from './app-release.ts';

@@ -59,7 +59,6 @@ export class UpdateCache {
     };
   }
 
-  /** The size of a partial download. */
   async partialBytes({ sha256 }: InstallerRelease): Promise<number> {
     return this.safeFile(this.file(sha256, true)).then(
       ({ size }) => size,
@@ -95,7 +94,7 @@ export class UpdateCache {
     await this.verify(release, { signal });
   }
 
-  /** Removes the installers of other releases. The files of a running installation stay. */
+  /** Removes the installers of releases other than these two. The files of a running installation stay. */
   async clean(release: InstallerRelease, base: InstallerRelease | null): Promise<void> {
     const kept = [this.file(release.sha256), this.file(release.sha256, true), base && this.file(base.sha256)];
     const old = (await readdir(this.directory))
@@ -115,7 +114,7 @@ export class UpdateCache {
     await this.ensureDirectory();
     const text = recordText(state, 0);
     // `readState` refuses a longer file, so `highestSignedAt` and `highestRevision` would be lost, too. Save the state without
-    // the releases: the next check gets them from the cloud.
+    // the releases: the next check gets the new release from the cloud.
     const fits = Buffer.byteLength(text) <= MAX_STATE_BYTES;
     await writeBytes(join(this.directory, 'state.json'), fits ? text : recordText({ ...state, release: null, base: null }, 0));
   }

@@ -6,7 +6,7 @@ import type { Fetch } from '../../road/fetch.ts';
 import { Failure } from '../../rules/failure.ts';
 
 interface UpdateTransportOptions {
-  /** Sends one request: no cookies, no redirects, and a body that is read only as fast as its reader asks. */
+  /** Sends one request without cookies and follows no redirect. The body is fetched only as fast as it is read. */
   exchange: Fetch;
 }
 

@@ -58,7 +58,7 @@ async function start(gate: Gate = () => true) {
   return {
     pages,
     signals,
-    /** The pages that were loaded after the root had changed. */
+    /** The text of `index.html` at each reload. */
     loaded,
     async seconds(count: number) {
       for (let n = 0; n < count; n++) await vi.advanceTimersByTimeAsync(1000);
@@ -138,7 +138,7 @@ it('applies new pages to an open workspace only if the workspace allows it', asy
   expect(await app.decided()).toEqual([...broken.slice(0, 2), 'new', 'installed index.html']);
 });
 
-it('keeps using the installed pages when their own manifest is damaged', async () => {
+it('keeps using the installed pages when one of their own files is missing', async () => {
   rmSync(join(world.bundledRoot, 'index.html'));
   const { pages } = await start();
   expect([pages.root(), await pages.check()]).toMatchObject([world.bundledRoot, { enabled: false, status: 'failed' }]);

@@ -1,6 +1,6 @@
 /**
- * The page bundles on this computer. Open pages never change: a downloaded bundle is used from the next start on, first on trial.
- * If it fails, the previous pages come back.
+ * The page bundles on this computer. A downloaded bundle doesn't change open pages: it is used from the next start on, first on
+ * trial. If it fails, the previous pages come back.
  */
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
@@ -63,7 +63,7 @@ const SNAPSHOT_MANIFEST = '.manifest.json';
 
 const isIdOrNothing = (value: unknown): value is string | null | undefined => (value ?? null) === null || digest(value);
 
-/** Returns null if any part is damaged, because the other parts could name a bundle that has failed. */
+/** Returns null for a damaged record, because its other parts could name a bundle that has failed. */
 function stateOf(value: unknown): State | null {
   const given = (value ?? {}) as Partial<State>;
   const { active = null, previous = null, pending = null, attempt = null, blocked, highestSignedAt } = given;

@@ -5,7 +5,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Failure } from '../../rules/failure.ts';
 import type { PageBundleManifest } from '../../rules/releases.ts';
 
-/** Pause after this time: the window is opening, and this process has to answer its browser. */
+/** Pause after this time, so that this process can answer the browser while the window opens. */
 const PAUSE_AFTER_MS = 5;
 
 /**

@@ -107,7 +107,7 @@ it.each<[string, Course]>([
   expect([code, calls.at(-1), result]).toEqual([1, 'start', failed]);
 });
 
-it('tells the user what to do when the program is gone', async () => {
+it('tells the user what to do if the program is missing after the installation', async () => {
   const broken = async (_installer: string, place: string) => {
     await rm(place, { recursive: true });
     return 0;

@@ -1,6 +1,7 @@
 /**
- * The work of the installing process: checks the job while the program still runs, waits for its end, installs if that was
- * allowed, and starts the program again. It never ends another process, and never moves or deletes the user's files.
+ * The installing process checks the job while the program still runs, and waits until the program has ended. It then installs the
+ * update, if the program has allowed that, and starts the program again. It never ends another process, and never moves or
+ * deletes the user's files.
  */
 import { lstat, readFile, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
@@ -71,7 +72,7 @@ export async function runInstallation(base: string, system: InstallSystem): Prom
       if (look === EXIT.looks) throw new Error('Client did not exit; installation cancelled');
       await pause(EXIT.everyMs);
     }
-    // Install only if the program ended for this update. After a crash or another exit, not everything may have been saved.
+    // Install only if the program ended for this update. After a crash or another exit, some data may not have been saved.
     if ((await isCancelled()) || (await textOf(`${base}.commit`)) !== token) return 0;
 
     // Node.js can't keep other programs from writing to the installer, so check it again right before the start. Once the

@@ -48,7 +48,7 @@ const usable = async ({ gate, calls }: ReturnType<typeof setUp>) => {
   expect(await (await gate.handle(post(), answer)).text()).toBe('done');
 };
 
-it('waits for running work, refuses new writes and flushes, in this order', async () => {
+it('refuses new writes, waits for running work and then flushes', async () => {
   const { gate, calls, state } = setUp();
   let reply = (_reply: Response) => {};
   const write = gate.handle(post(), () => new Promise(done => (reply = done)));

@@ -1,6 +1,6 @@
 /**
- * Lets the program end for an update only when nothing is lost: the pages have saved their work, every file is completely
- * written, and nothing new has begun. If this takes too long, the program continues as before.
+ * Prepares the program's restart for an update: the pages save their work, running writes are completed, and no new ones may
+ * begin. If this takes too long, the program continues as before.
  */
 import type { Fetch } from '../../road/fetch.ts';
 import type { LocalFirst } from '../../library/local-first.ts';
@@ -8,7 +8,7 @@ import { Failure, refuse } from '../../rules/failure.ts';
 import { pause } from '../../rules/waits.ts';
 import type { DesktopWindow } from '../../shell/types.ts';
 
-/** The functions with which a part that writes files can be paused. */
+/** Pauses a part of the program that writes files. */
 export interface UpdatePauseHooks {
   /** Starts nothing new from now on, but completes what is running. */
   pauseForUpdate(): void;
@@ -17,9 +17,9 @@ export interface UpdatePauseHooks {
 }
 
 export interface UpdateRestart {
-  /** The first layer for every request: refuses writes while a restart is being prepared. */
+  /** Passes requests on, but refuses writes while a restart is being prepared. */
   handle(request: Request, dispatch: Fetch): Promise<Response>;
-  /** Resolves when no work is running and everything is on the disk. Writes stay refused until `release` is called. */
+  /** Resolves when the running work has ended and its files are written. Writes stay refused until `release` is called. */
   prepare(options?: { discardUnsaved?: boolean }): Promise<true>;
   release(): Promise<void>;
   info(): { preparing: boolean; locked: boolean; ready: boolean; pendingWrites: number };
@@ -29,7 +29,7 @@ export interface UpdateRestartOptions {
   /** Writes the cookies to the disk. What pages have stored is written when the window closes. */
   session: { flush(): Promise<void> };
   getWindow(): Pick<DesktopWindow, 'isDestroyed' | 'run'> | null;
-  /** None in a demonstration without a media library. */
+  /** Null in a demonstration without a media library. */
   localFirst: Pick<LocalFirst, 'results' | 'library'> | null;
   downloadPreferences: UpdatePauseHooks & { updateFailures(): number };
   jianying: UpdatePauseHooks;
@@ -46,7 +46,7 @@ const PAGE_RELEASE_MS = 1000;
 const busy = (message: string) => new Failure(message, { code: 'update_restart_busy' });
 const SAVE_FAILED = '本次文件保存未成功，已取消重启。请检查保存结果后再更新。';
 
-/** Calls the host page's part of the preparation. A page's refusal is returned as text, to tell it from a failed call. */
+/** Runs one step of the preparation in the window's page. If the page refuses, its reason is returned as text. */
 const ASK_PAGE = `async (step, options) => {
   const gate = window.DaveduUpdateRestart;
   try { return { answer: gate ? await gate[step](options) : false }; }

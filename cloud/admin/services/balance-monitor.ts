@@ -147,7 +147,7 @@ export const balanceMonitorRoutes = (cloud: Cloud): Route[] => {
     if (!name || !adapter) throw invalid('平台名称或类型无效');
     const id = before?.id ?? `monitor-${randomUUID()}`;
     monitors.set(id, {
-      // With a new origin, what the old platform answered no longer applies.
+      // The stored balance and errors belong to the old address. Drop them if the address has changed.
       ...(before?.origin === origin ? before : NEW_MONITOR),
       id,
       name,

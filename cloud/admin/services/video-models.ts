@@ -48,7 +48,7 @@ function settingsIn(body: Json): VideoModelSettings {
   const { eyeMaskMode = 'classic' } = body;
   if (!isMaskMode(eyeMaskMode)) throw invalid(UNKNOWN_MODE);
   const callConfig: ModelCallConfig = objectOf(body.callConfig);
-  // Removes the activation code: a model is called with that of its provider.
+  // Remove the activation code, because calls use the code of the model's provider.
   takeActivationCode(callConfig);
   const ratios = listOf(body.allowedRatios).map(ratio => text(ratio, 32));
   return {
@@ -121,7 +121,10 @@ export const videoModelRoutes = (cloud: Cloud): Route[] => {
     return keep(settings, models.get(settings.id));
   }
 
-  /** Replaces the model's id in the accounts' own prices and the providers' `rotatingModels`. Without `id`, removes it. */
+  /**
+   * Replaces the model's id in the accounts' own prices and the providers' `rotatingModels`. Without `id`, removes the model's
+   * entries there.
+   */
   function moveReferences(model: Model, id?: string): void {
     const moved = new Map<string, string | undefined>();
     for (const { resolution } of model.resolutions)

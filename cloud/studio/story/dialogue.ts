@@ -3,7 +3,7 @@
 import { genderOf, isRole, mentioned, peopleOf } from './people.ts';
 import { clausesOf, isSpeech, linesOf, narrationOf, QUOTATION, sentencesOf, spokenLine } from './sentences.ts';
 
-/** Stands for a first-person narrator ("我") who never gives a name. */
+/** Stands for a first-person narrator ("我") whose name isn't known. */
 const NARRATOR = '主人公';
 const UNKNOWN = '画外音';
 const FIRST_PERSON = /我(?!们)/g;
@@ -121,7 +121,7 @@ function createCast(text: string) {
       }
       return actor;
     },
-    /** Gives strangers the name that the story tells later. */
+    /** Adds the likely names of nameless men and women to a passage. */
     nameStrangers: (passage: string): string =>
       passage.replace(STRANGER, (found: string, sex: string) => {
         const gender = sex === '男' ? 'male' : 'female';
@@ -200,7 +200,7 @@ export function readDialogue(text: string, paragraphs: readonly string[]): { peo
       const before = speeches.at(-1);
       if (opening && before) before.manner ||= mannerOf(opening, cast.people);
       const acted = cast.follow(passage);
-      // What someone does while speaking doesn't announce another speech.
+      // If the person who has just spoken does something, that doesn't tell who speaks next.
       if (acted && acted !== speaker && clauses.length) [actor, otherSpeaksNext] = [acted, OTHER_SPEAKS_NEXT.test(passage)];
       pieces.push(clauses.join('').replace(/^[说言](?:罢|完|着|毕)，?/, speaker ?? ''));
 

@@ -8,7 +8,7 @@ import { clausesOf, distinct, linesOf, narrationOf, sentencesOf, spokenLine } fr
 interface ExtractionOrder {
   text: string;
   kinds: readonly AssetKind[];
-  /** True if only what occurs more than once is wanted. */
+  /** True to leave out what occurs only once, unless everything does. */
   keyOnly: boolean;
   known: readonly { kind: AssetKind; name: string }[];
   /** The words of the style, when a visual design is wanted. */

@@ -1,5 +1,5 @@
-// A script as shots: one for each turn of the dialogue and for each sentence or two of action. A shot's text is always a
-// verbatim slice, and there is only white space between two shots.
+// Splits a script into shots, usually one for each turn of the dialogue and one for each sentence or two of action. A shot's
+// text is copied from the script unchanged, and there is only white space between two shots.
 import { cut } from '../../../app/rules/text.ts';
 import { mentioned, peopleOf } from './people.ts';
 import { daytimeOf, isIndoors, placeIn, type Setting, sceneHeading, thingsOf } from './places.ts';

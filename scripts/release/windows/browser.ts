@@ -1,4 +1,4 @@
-/** Gives a program under Wine a browser that runs outside Wine, because no browser runs under Wine. */
+/** Lets a program that runs under Wine use this computer's browser, which runs outside Wine. */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { copyFile, mkdir, writeFile } from 'node:fs/promises';
@@ -69,7 +69,7 @@ export async function installBrowser(wine: Wine, program: string): Promise<Stand
           const browser: Browser | null = address
             ? await puppeteer.connect({ browserWSEndpoint: address, defaultViewport: null }).catch(() => null)
             : null;
-          // A page that is just opening has no address and no document to ask yet.
+          // A page that has just opened may have no address and no document yet.
           const target = browser?.targets().find(one => one.type() === 'page' && one.url().startsWith(origin));
           const page = await target?.page();
           const isReady = () => 'DaveduClientRelease' in window && document.readyState === 'complete';

@@ -1,4 +1,4 @@
-/** The unit tests of the main process, as Windows runs them. */
+/** Runs the unit tests of the main process under Wine, with the packages for Windows. */
 import { cp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
@@ -14,7 +14,7 @@ const WINE_FAULTS: [what: string, sign: RegExp][] = [
   ['has no symbolic links', /Wine has no symbolic links/],
   ['lets two programs open a pipe of one name', /^returns null while another instance keeps running/],
 ];
-/** The name of a test that runs hundreds of times, on a disk that is ten times slower under Wine. */
+/** This test repeats its work hundreds of times, and the disk is ten times slower under Wine. */
 const TOO_SLOW = 'an ordered video is saved automatically';
 
 interface Report {
@@ -55,7 +55,7 @@ const failuresOf = (report: Report) =>
     return failed.map(({ fullName, failureMessages }) => ({ file, test: fullName, message: failureMessages.join('\n') }));
   });
 
-/** Prints the result. Returns true if every test passes that can pass under Wine. */
+/** Prints the result. Returns false if a test fails for a reason that isn't a known fault of Wine. */
 export async function checkUnits(wine: Wine): Promise<boolean> {
   const project = await copyProject();
   const report = await runTests(wine, project, []);

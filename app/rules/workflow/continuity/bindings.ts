@@ -1,5 +1,5 @@
-// Removes the pictures of characters, scenes and props that a shot's text doesn't show, and gives the speakers their voices.
-// No screen uses this module.
+// Finds the characters and scenes that a shot's text doesn't show, and removes their pictures from the shot. Chooses voices for
+// the speakers. No screen uses this module.
 import { setOwn } from '../../records.ts';
 import { bindingCandidates, type Presence, type PresenceState, shotPresence } from './presence.ts';
 import {
@@ -23,7 +23,7 @@ export interface ShotBindingPlan {
   shot: ContinuityShot;
   speakers: PresenceState[];
   warnings: { key: string; name: string; issue: string; ambiguous: boolean }[];
-  /** Absent characters, scenes and props that the shot still used or declared. */
+  /** Absent characters and scenes that the shot still used or declared. */
   removed: PresenceState[];
 }
 

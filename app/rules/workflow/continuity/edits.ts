@@ -95,7 +95,7 @@ export function versionBinding(group: AssetIdentity, versionId: string): AssetVe
   };
 }
 
-/** Uses this version in the shot. It replaces everything else that shows the same asset there. */
+/** Uses this version in the shot, and removes the shot's other versions, looks and areas of the same asset. */
 export function applyVersionToShot(shot: ContinuityShot, group: AssetIdentity, versionId: string): void {
   const binding = versionBinding(group, versionId);
   shot.assetVersions ??= {};

@@ -164,7 +164,7 @@ function resolveFrames(shot: ContinuityShot, links: ShotLinks, library: Library,
   }
 }
 
-/** A chosen version wins over every other picture of the same main asset. */
+/** If the shot names a version of an asset, the picture of that version replaces the asset's other pictures. */
 export function resolveAssetVersions<Links extends ShotLinks>(
   shot: ContinuityShot,
   links: Links,

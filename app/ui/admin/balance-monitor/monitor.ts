@@ -87,7 +87,7 @@ export class BalanceMonitor {
     return this.snapshot?.monitors ?? [];
   }
 
-  /** Checks the balance at the platform `id`. Without an id, checks all platforms. */
+  /** Checks the balance at the platform `id`. Without an id, checks all enabled platforms. */
   async check({ id, quiet = false }: { id?: string; quiet?: boolean } = {}): Promise<void> {
     if (this.checking || this.reading) return;
     const recovers = this.checkFailed;

@@ -26,7 +26,7 @@ interface PendingCreditOperation {
 }
 
 export const MONEY_LIMIT_MS = 30_000;
-/** Only these statuses mean that the cloud has booked nothing. */
+/** After any status other than these, the cloud may have booked the operation. */
 export const nothingBooked = refusedWith(400, 404);
 
 const MODES = [
@@ -111,7 +111,7 @@ export async function openCreditDialog(admin: AdminConsole, username: string, as
     } catch (error) {
       status = { text: failureText(error), kind: 'fail' };
       open = journal.read();
-      // The dialog began with an unfinished recharge and so without a rate. The next recharge needs it for its preview.
+      // A dialog that began with an unfinished recharge has no rate yet. The preview of the next recharge needs one.
       if (!open && route === 'recharge') rate ??= await readRate().catch(() => null);
     }
     creditBusy = false;

@@ -29,7 +29,7 @@ interface PendingTeamFunding {
   note: string;
   /** Set when the operator has said that this funding doesn't repeat the one with this id. */
   confirmPreviousId?: string;
-  /** An earlier funding that may be the same one. The operator has yet to say whether it is. */
+  /** An earlier funding that may be the same one. The operator hasn't answered yet whether it is. */
   previousFunding?: EarlierFunding;
 }
 

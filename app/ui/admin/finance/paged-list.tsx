@@ -69,7 +69,7 @@ export function createPagedList<Reply extends PagedReply<unknown>>(
     load: () => load(),
     stop: loads.end,
     turnTo,
-    /** Called when the query changes: the old rows would look like the result of the new one. */
+    /** Called when the query changes. Otherwise the old rows would look like results of the new query. */
     forget() {
       page = 1;
       reply = null;

@@ -16,7 +16,7 @@ export async function copyAdminText(text: string, successMessage: string, failur
 
 interface CopyableProps {
   text: string;
-  /** The text on the screen, if it is longer than the copied one. */
+  /** The text on the screen, if it differs from the copied text. */
   shown?: string;
   label: string;
   title: string;
@@ -24,7 +24,7 @@ interface CopyableProps {
   messages: [success: string, failure: string];
 }
 
-/** A name or number that a click copies. A key that is held down copies once. */
+/** A text that is copied when it is clicked. Holding down Enter copies it only once. */
 export function Copyable({ text, shown = text, label, title, class: more = '', messages }: CopyableProps): VNode {
   return (
     <button

@@ -46,13 +46,13 @@ export class ConsoleData {
   /** The upstream providers, or null until they have been read. */
   apis: UpstreamProvider[] | null = null;
   models: VideoModelCatalogEntry[] = [];
-  /** The whole last reply of the model list, with what the cloud says it supports. */
+  /** The cloud's last reply about models. It also says which features the cloud supports. */
   modelsReply: ModelsReply = {};
   modelsLoadedAt = 0;
   announcement: Announcement | null = null;
   /** The outcome of the last reading of the overview's figures. */
   overviewRefreshStatus: { ok: boolean; at: number } | null = null;
-  /** Goes up with every load and every change made in this console. A poll that began before that is out of date. */
+  /** Goes up when a load starts and when the list of users is replaced. A poll that began earlier is out of date. */
   revision = 0;
 
   private byName = new Map<string, UserAccount>();

@@ -28,7 +28,7 @@ test.each([
   ['POST', () => Promise.reject(new TypeError('Failed to fetch')), '连接中断，请重试', 1],
   ['POST', silence, '请求超时，尚未确认操作结果，请稍后核对或重试。', 1],
   ['POST', reply(200, ''), '{}', 1],
-] as const)('repeats only reads, and only if that may help: %s %#', async (method, answer, text, attempts) => {
+] as const)('repeats only GET requests, and only if that may help: %s %#', async (method, answer, text, attempts) => {
   expect(await outcome(answer, { method, timeoutMs: 20_000 })).toEqual([text, attempts]);
 });
 

@@ -80,7 +80,7 @@ function keepDiagnostics(entry: object): void {
   store.set(JSON.stringify([...(Array.isArray(earlier) ? earlier : []), entry].slice(-KEPT_DIAGNOSTICS)));
 }
 
-/** Throws a `RequestFailure` (`status`, `code`, `reply`) if the cloud refused. The text of every failure may be shown. */
+/** Throws a `RequestFailure` (`status`, `code`, `reply`) if the cloud refused. The texts of failures are written for the user. */
 export function request<T = Record<string, unknown>>(path: string, options: ConsoleRequestOptions = {}): Promise<T> {
   const isRead = (options.method ?? 'GET') === 'GET';
   const again = (error: unknown) => {

@@ -1,4 +1,4 @@
-// Edits the announcement that every user sees. It can be saved only after it has been loaded. Reloading keeps typed text.
+// Edits the announcement for users. It can be saved only after it has been loaded. Reloading keeps typed text.
 import './notices.css';
 import { Button } from '../../kit/design/button.tsx';
 import { Checkbox } from '../../kit/design/checkbox.tsx';

@@ -1,4 +1,4 @@
-// The two channels through which users top up, and their orders. Only the cloud can mark an order as paid.
+// The settings of the two payment channels, and the users' top-up orders. Only the cloud can mark an order as paid.
 import './payments.css';
 import { notice } from '../../../rules/notice.ts';
 import { own } from '../../../rules/records.ts';
@@ -47,7 +47,7 @@ type PaymentRequest = <Reply>(path: string, options?: ConsoleRequestOptions) => 
 
 const BASE = '/api/admin/payments';
 const PROTOCOL = 'epay';
-/** Offered for a channel that has no settings yet. */
+/** Filled in while a channel has no settings for this protocol. */
 const DEFAULT_GATEWAY = 'https://pay.davedu.example/xpay/epay/';
 const PROVIDERS = [
   { value: 'alipay', label: '支付宝' },
@@ -294,8 +294,8 @@ export function createPaymentsTab(page: Page, request: PaymentRequest = requestC
   }
 
   /**
-   * Keeps unsaved edits, except the key. The id of the settings that they are based on is kept, too: by this id the cloud notices
-   * if another operator has saved since.
+   * Keeps unsaved edits, except the key. The id of the edited settings is kept, too: it tells the cloud whether another operator
+   * has changed these settings since they were read.
    */
   function forget(): void {
     orders.forget();

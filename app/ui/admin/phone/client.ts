@@ -28,7 +28,7 @@ export interface Transport {
   setOwner(username: string): void;
 }
 
-/** Stores the unfinished operation of each administrator. There is at most one. */
+/** Stores at most one unfinished operation for each administrator. */
 export interface BalanceJournal extends Journal<PendingBalanceOperation> {
   /** Returns null if the administrator has no unfinished operation. */
   read(actor: string): Promise<unknown>;
@@ -81,7 +81,7 @@ function objectIn(text: string): JsonObject | null {
 export class AdminClient {
   user: UserAccount | null = null;
   pending: PendingBalanceOperation | null = null;
-  /** Goes up at every sign-out, so that replies to an earlier sign-in can be ignored. */
+  /** Goes up at every sign-out. Replies to older requests are then ignored. */
   private revision = 0;
   private sending = false;
 

@@ -108,7 +108,7 @@ export class PhoneConsole {
       try {
         const text = `余额已更新，当前余额 ${balanceText(await this.client.submit(operation))}`;
         this.notice = { text };
-        // The money is booked even if the list can't be read. If only that error were shown, the operation might be done twice.
+        // The money is booked even if the list can't be read. If only that error were shown, the user might book it again.
         await this.load().catch(() => {
           this.notice = { text: `${text}；列表未能刷新，请点击“刷新”。` };
         });

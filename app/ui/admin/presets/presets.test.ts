@@ -5,14 +5,14 @@ import { caigouProviderOptions, chaoshengProviderOptions, linghuiProviderOptions
 import { isChaoshengVideoCall, isVintedProvider, isWanxiangVideoCall } from './recognisers.ts';
 import { vintedRozudovuModels } from './vinted.ts';
 
-test('the version is either in the address or in front of the paths, never in both', () => {
+test('the API version is put before the paths if the address has none', () => {
   expect(caigouProviderOptions().models_path).toBe('/models');
   expect(caigouProviderOptions('https://api.caigou.example/').default_model_config?.query_path).toBe('/api/v1/tasks/{id}');
   expect(linghuiProviderOptions(`${LINGHUI_BASE_URL}/v3/`).models_path).toBe('/models');
   expect(() => linghuiProviderOptions(`${LINGHUI_BASE_URL}/api`)).toThrow();
 });
 
-test('a provider is recognised only if its address and its call match exactly', () => {
+test('a provider is recognised by its address and its call settings', () => {
   const there = { baseUrl: WANXIANG_BASE_URL };
   const call = wanxiangProviderOptions().default_model_config;
   expect(isWanxiangVideoCall(there, call)).toBe(true);
@@ -24,7 +24,7 @@ test('a provider is recognised only if its address and its call match exactly', 
   expect(['//a.', '//a'].map(start => isVintedProvider(VINTED_BASE_URL.replace('//', start)))).toEqual([true, false]);
 });
 
-test('Linghui models get their own ids, and mentions in prompts become English', () => {
+test('model ids from Linghui get a prefix, and numbered mentions in prompts become English', () => {
   const model = linghuiDiscoveredModel(LINGHUI_BASE_URL, { id: 'fast' });
   expect(model).toMatchObject({ id: 'linghui-fast', providerCallConfig: { request_config: { upstream_model: 'fast' } } });
   expect(linghuiGenerationInput({ input: { prompt: '@图片12 @视频' } }).input.prompt).toBe('@Image12 @视频');

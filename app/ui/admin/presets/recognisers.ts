@@ -1,4 +1,4 @@
-// Recognise the known providers by their address, or by their address and call configuration.
+// These functions recognise the known providers by their address. Some also check the call configuration.
 import {
   CAIGOU_BASE_URL,
   LINGHUI_HOSTS,

@@ -1,4 +1,4 @@
-// The two things that an operator can do to a task: end it with a refund, and delete its record.
+// How an operator changes a task: by ending it with a refund, or by deleting its record.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import { number } from '../frame/parts.tsx';

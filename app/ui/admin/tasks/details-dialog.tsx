@@ -1,4 +1,4 @@
-// Shows everything that the cloud has recorded for one task, and why it failed.
+// Two dialogs: the details of one task, and its error.
 import type { ComponentChildren, VNode } from 'preact';
 import { messageOf } from '../../../rules/failure.ts';
 import { referenceProcessingStatusText } from '../../../rules/notice.ts';

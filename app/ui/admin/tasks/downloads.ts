@@ -10,7 +10,7 @@ import { type AdminTaskRow, taskSelectionId } from './rows.ts';
 
 const ADMIN_TASK_DOWNLOAD_INTERVAL = 3500;
 
-/** The frame stays: removing it could break a slow transfer before the desktop program has taken it over. */
+/** The frame stays in the page: without it, a slow transfer could break before the desktop program has taken over. */
 function startAdminTaskNativeDownload(url: string): void {
   const frame = Object.assign(document.createElement('iframe'), { hidden: true, src: url });
   frame.setAttribute('aria-hidden', 'true');

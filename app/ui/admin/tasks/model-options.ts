@@ -26,7 +26,7 @@ export function modelChoices(models: readonly ModelSummary[]): { value: string; 
 export function createVideoModels(data: ConsoleData, changed: () => void) {
   const reads = latestRunOnly();
   let taskModels: readonly ModelSummary[] = [];
-  /** When the request for these models began, or 0 before the first one. */
+  /** The time of the list in `taskModels`, or 0 before the first list. */
   let taskModelsLoadedAt = 0;
   let reading = false;
   /** True if this cloud's summary leaves out models without tasks. Then the whole list is read instead. */

@@ -1,5 +1,5 @@
-// Exports and imports a board with all its media as one file. An import keeps only the fields it knows and gives everything new
-// ids. It checks the whole file before anything on the page changes.
+// Exports and imports a board with all its media as one file. An import keeps only the fields it knows and replaces all ids.
+// It checks the whole file before anything on the page changes.
 import { fromBase64, toBase64 } from '../../../rules/bytes.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { type JsonObject, objectOf, own, parseJson, stringOf } from '../../../rules/records.ts';
@@ -37,7 +37,7 @@ const NOT_OURS = '请选择此工作台导出的画布文件。';
 interface BoardFile {
   file: Blob;
   name: string;
-  /** False if the file is too large to be imported again. */
+  /** False if the file is over one of the limits for importing. */
   importable: boolean;
 }
 
@@ -108,7 +108,7 @@ function decodeMedia(address: string): Blob {
   return media;
 }
 
-/** Fills `blank`, a new board, from the file. */
+/** Returns the file's content as a board with the id and the project of `blank`. */
 export async function importBoard(file: Blob, blank: CanvasBoard): Promise<BoardContent> {
   if (file.size > MAX_FILE_BYTES) throw new Failure('画布文件超过 150 MB，请拆分后导入。');
   const content = objectOf(parseJson(await file.text(), NOT_OURS));

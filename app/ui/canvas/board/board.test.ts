@@ -46,7 +46,7 @@ test('a board that is being deleted is not written back', async () => {
   await expect(store.read(board.id)).rejects.toThrow('这张画布不存在');
 });
 
-test('copies keep the links between them, their labels and their group; a group with one card left dissolves', async () => {
+test('copied cards stay linked, labelled and grouped; a group with one card left dissolves', async () => {
   const { editor, board } = await openBoard();
   editor.addNode('image');
   const target = board.nodes[0]!;
@@ -108,7 +108,7 @@ test('results stay when earlier steps are undone; deleting a result can be undon
   };
   editor.addNode('image');
   const source = board.nodes[0]!;
-  // After this undo, redo leads to a state in which the card holds a file of the user's own.
+  // After the upload is undone, redo would put the user's own file back into the card.
   await editor.uploadToNode(source.id, picture());
   editor.history('undo');
   editor.apply(jobOf(board.nodes[0]!), [
@@ -153,7 +153,7 @@ test('importing some other kind of file fails with a message for the user', asyn
   await expect(importBoard(new globalThis.Blob(['PK']), board)).rejects.toThrow('请选择此工作台导出的画布文件。');
 });
 
-test('an export says when it is too large to be imported; media encoded in slices is read back unchanged', async () => {
+test('an export tells whether it can be imported again; media encoded in slices is read back unchanged', async () => {
   const { editor, board } = await openBoard();
   await editor.importMedia([picture()]);
   const bytes = Buffer.alloc(2_000_000, 'abcdefg');
@@ -168,7 +168,7 @@ test('an export says when it is too large to be imported; media encoded in slice
 test.each([
   ['is missing', async () => undefined, '有素材文件缺失，无法完整导出。'],
   ['has expired', () => Promise.reject(new Failure('生成结果已过期或不存在')), '生成结果已过期或不存在'],
-])('an export names the card whose file %s', async (_, load, message) => {
+])('a failed export tells which card’s file %s', async (_, load, message) => {
   const { editor, board } = await openBoard();
   await editor.importMedia([picture()]);
   board.nodes[0]!.name = '河灯';

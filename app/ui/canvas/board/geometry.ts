@@ -82,7 +82,7 @@ export function gridLines({ width, height }: Size, cell: number): string {
   return path;
 }
 
-/** The view that shows all cards, with none of them under the bars above and below. */
+/** Centres all cards between the bars above and below, and zooms so that they fit, if the limits of the zoom allow it. */
 export function fittingView(cards: readonly Box[], viewport: Size): View {
   if (!cards.length) return { x: 0, y: 0, z: 1 };
   const all = boundsOf(cards);

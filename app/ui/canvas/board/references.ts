@@ -21,8 +21,8 @@ export function inputsOf(board: CanvasBoard, node: CanvasNode): CanvasNode[] {
 export const labelOf = (node: CanvasNode, input: CanvasNode): string => node.referenceLabels?.[input.id] ?? input.name;
 
 /**
- * Labels the inputs that have no label yet, and returns true if there were any. A number is never used again, because the prompt
- * may still mention it.
+ * Labels the inputs that have no label yet, and returns true if there were any. Removing a link doesn't free its number, because
+ * the prompt may still mention it.
  */
 export function labelInputs(node: CanvasNode, inputs: readonly CanvasNode[]): boolean {
   const unlabelled = inputs.filter(input => !node.referenceLabels?.[input.id]);

@@ -101,8 +101,8 @@ function videoJob(failure: object, made = Date.now()) {
 const IN_DOUBT = { status: 422, submissionOutcomeUnknown: true };
 const LOOKING = '正在核对原提交，请勿重复生成；暂未查到记录，可联系管理员核对';
 
-// The cloud closes the key of an order that it doesn't know: an order with that key can't arrive later. If the key can't be
-// closed, the page keeps looking for the order, but an update doesn't wait for that.
+// The cloud closes the key of an order that it doesn't know, and then refuses orders with this key. If the key can't be closed,
+// the page keeps looking for the order, but a program update doesn't wait for the search.
 test.each<[string, object, number, [number, object], string]>([
   [
     'refused',

@@ -34,7 +34,7 @@ export function belongs({ projectId }: CanvasBoard): boolean {
   return !projectId || known.some(({ id, projectKind }) => id === projectId && projectKind !== 'canvas');
 }
 
-/** Returns the signed-in account after telling it to the workspace, the library and the projects. */
+/** Tells the workspace and the library who is signed in. Returns the account. */
 export async function enter(): Promise<string> {
   const owner = await readAccount().catch(error => {
     if (error instanceof RequestFailure && error.code !== 'desktop_network_error') return '';
@@ -91,7 +91,7 @@ export function createProjectTransfers(store: BoardStore, editor: Editor, toast:
       if (!blob) throw new Failure('请先上传或生成素材');
       const isUnchanged = () => isOpen() && store.node(id)?.asset === asset;
       if (!isUnchanged()) throw new Failure('画布素材已变化，请重新选择');
-      // The same media always gets the same id, so saving it again makes no second entry in the library.
+      // The id is the same each time, so saving this media again makes no second entry in the library.
       await saveProjectMedia({
         owner,
         projectId: PROJECT_ID,

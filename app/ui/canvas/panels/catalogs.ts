@@ -1,4 +1,4 @@
-// The models that a card can generate with. They are read once, when a card's settings first show; after that only on request.
+// The models that a card can generate with. They are read when a card's settings are first shown.
 import { objectOf, stringOf } from '../../../rules/records.ts';
 import type { VideoServiceModel } from '../../kit/contracts/video.ts';
 import { type ImageGenerationConfig, readImageConfig } from '../../kit/image-job.ts';

@@ -1,5 +1,5 @@
-// What a card's settings offer and say. A saved choice that is no longer offered stays on the card, and is marked. Only a video
-// card's duration, resolution and ratio are replaced: see `videoDefaults`.
+// The options and texts in a card's settings. A saved choice that is no longer offered stays on the card, and is marked. But a
+// video card's duration, resolution and ratio are replaced: see `videoDefaults`.
 import { own } from '../../../rules/records.ts';
 import { DaveduVideoModelChoices } from '../../../rules/video-model-choices.ts';
 import { attemptPrice } from '../../../rules/workflow/video-settings.ts';

@@ -1,4 +1,4 @@
-// One card. `card-boxes.ts` sets its place, and `motion.ts` the classes that show the state of its job.
+// One card. `card-boxes.ts` sets its place, and `motion.ts` adds the classes that show the state of its job.
 import { Component, type ComponentChildren, type VNode } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
 import { Button } from '../../kit/design/button.tsx';

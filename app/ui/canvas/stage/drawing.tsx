@@ -1,4 +1,4 @@
-// The open board as group frames, links and cards.
+// Draws the open board: group frames, links and cards.
 import { type ComponentChildren, render, type VNode } from 'preact';
 import { type CanvasEdge, type CanvasNode, groupsOf, type Point } from '../board/document.ts';
 import type { Editor } from '../board/editor.ts';

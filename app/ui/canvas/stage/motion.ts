@@ -1,4 +1,4 @@
-// Short-lived feedback that never takes input: paw prints at the pointer, the entrance of a card, the arrival of a result.
+// Short-lived effects: paw prints at the pointer, the entrance of a card, the arrival of a result.
 import './motion.css';
 import { onPageEvent } from '../../../rules/events.ts';
 import { type CanvasNode, isPending, type Point } from '../board/document.ts';

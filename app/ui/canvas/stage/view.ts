@@ -1,4 +1,4 @@
-// Pan, zoom and grid. Moving the view doesn't redraw the cards: it only moves the layer that holds them.
+// Pan, zoom and grid. A small move of the view doesn't redraw the cards: it only moves the layer that holds them.
 import type { CanvasNode, Point, View } from '../board/document.ts';
 import { type Box, centredView, clamp, contains, fittingView, gridLines, seenArea, ZOOM } from '../board/geometry.ts';
 import type { BoardStore } from '../board/store.ts';

@@ -1,5 +1,5 @@
-// One conversation: its stored document, its running work, and its files, images and model. It lives as long as the page, so a
-// reply continues while the user looks at another conversation.
+// One conversation: its stored document, its running work, and its files, images and model. A reply continues while the user
+// looks at another conversation.
 import { Failure } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';
 import { sendScript } from '../../kit/assets/project-exchange.tsx';
@@ -56,7 +56,7 @@ export class WorkflowAssistant implements TurnHost {
   focus: FocusTarget | null = null;
   message = { text: '', failed: false };
   contextRange = '';
-  /** Grows with every call of `render`: the log then scrolls to its end. */
+  /** Grows when `render` draws an open conversation. The log then sets its scroll position again. */
   drawings = 0;
   /** Typed text that isn't saved yet. The fields show it, so it isn't lost when saving fails. */
   private unsaved: Partial<Record<TypedField, string>> = {};

@@ -9,7 +9,7 @@ import type { WorkflowAssistant } from './assistant.ts';
 import { MAX_MESSAGE } from './conversation.ts';
 
 export const KEYS_HINT = 'Enter 发送 · Shift + Enter 换行';
-/** The `keyCode` of the key that ends an input method's composition. `isComposing` is already false for that key. */
+/** The `keyCode` of a key that an input method handles itself. `isComposing` can be false for such a key. */
 const INPUT_METHOD_KEY = 229;
 
 export const isComposing = (event: KeyboardEvent): boolean => event.isComposing || event.keyCode === INPUT_METHOD_KEY;

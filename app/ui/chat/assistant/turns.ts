@@ -1,5 +1,5 @@
-// Sends messages to the assistant and saves the answers. A request gets an id and is stored before it is sent, and every later
-// attempt sends the same id and body. It ends when the cloud answers or finally refuses it, or when the user stops it.
+// Sends messages to the assistant and saves the answers. Each request gets an id and is stored before it is sent. Later attempts
+// use the same id. A request ends when the cloud answers or finally refuses it, or when the user stops it.
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';

@@ -1,4 +1,4 @@
-// Shortens the texts that a chat turn sends. `limits` names everything that was cut, for the model and for the user.
+// Shortens the texts that a chat turn sends. `limits` names what was cut, for the model and for the user.
 import { chatReasoningEffort } from '../../../rules/chat-conversation.ts';
 import { objectOf } from '../../../rules/records.ts';
 import { cut } from '../../../rules/text.ts';

@@ -1,5 +1,5 @@
-// The context of one turn: recent turns, the project, the task's other conversations and the files. Each part is shortened to
-// what matters for the question, and labelled with its source. Whole conversations and files stay on this computer.
+// The context that is sent with one question: recent turns, the project, the task's other conversations and the files. Long texts
+// are shortened, most of them to the passages that fit the question.
 import type { Frame } from '../../../rules/chat-conversation.ts';
 import { cut } from '../../../rules/text.ts';
 import type { AssistantConversation, AssistantTurn, ContextInfo } from '../assistant/conversation.ts';
@@ -106,7 +106,7 @@ function rankedFiles({ files, task, question, selectedIds = [] }: TaskContextOrd
   return { entries, frames, texts: ranked.map(({ file }) => file.text) };
 }
 
-/** Shortens the context until it fits, the least important parts first. `texts` are the full texts of its files. */
+/** Shortens the context step by step while it is too long. `texts` are the full texts of its files. */
 function compact(context: TaskContext, texts: (string | undefined)[], question: string, tooLong: () => boolean): void {
   const { history, files } = context;
   const peers = context.sharedTask?.conversations ?? [];

@@ -93,7 +93,7 @@ it.each([
   expect([await store.get('a'), fetch.mock.calls.length]).toEqual([undefined, requests]);
 });
 
-it('transcribes again under the same id', async () => {
+it('repeats a failed transcription with the same request id', async () => {
   const store = await storeWith({ a: 's' });
   const ids: unknown[] = [];
   vi.stubGlobal('fetch', async (_: string, { body }: { body: FormData }) => {

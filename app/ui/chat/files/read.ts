@@ -1,5 +1,5 @@
-// Turns an attached file into text and JPEG pictures, because the cloud accepts nothing else. Pictures, videos and scanned pages
-// become a few frames. `reading` tells the user and the model what was read and what wasn't.
+// Turns an attached file into text and JPEG pictures, because a chat can't send the file itself. A video or a scanned PDF becomes
+// a few pictures. `reading` tells the user and the model what was read and what wasn't.
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import type { Frame } from '../../../rules/chat-conversation.ts';
 import { deadline } from '../../../rules/deadline.ts';
@@ -109,7 +109,7 @@ async function imageFrames(file: File): Promise<Content> {
   }
 }
 
-/** One frame every three seconds, up to `MAX_FRAMES`, evenly from the start to just before the end. */
+/** Spreads up to `MAX_FRAMES` frames evenly from the start to just before the end. Short videos get fewer. */
 export function frameTimes(duration: number): number[] {
   const count = Math.min(MAX_FRAMES, Math.max(1, Math.ceil(duration / 3)));
   const last = Math.max(0, duration - 0.06);

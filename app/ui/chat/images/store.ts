@@ -1,4 +1,4 @@
-// The images of replies. The cloud marks them as not cacheable, so the last ones shown are held in memory. It also deletes them
+// The images of replies. The cloud marks them as not cacheable, so the last ones shown are held in memory. The cloud deletes them
 // after a day, so an image that isn't in a project's folder is stored here.
 import { databases } from '../../../rules/databases.ts';
 import { deadline } from '../../../rules/deadline.ts';

@@ -39,7 +39,7 @@ export class ChatWorkbench {
   active = '';
   archiveView = false;
   dead = false;
-  /** Counts the calls of `open`. A call that is no longer the latest drops its result. */
+  /** Goes up whenever a call of `open` that is still running must drop its result. */
   private opening = 0;
   private readonly instances = new Map<string, Instance>();
   private readonly remembered: Stored;
@@ -137,7 +137,7 @@ export class ChatWorkbench {
     return first ? this.open(first.id) : this.newThread();
   }
 
-  /** Ends the thread's assistant. When it was the open thread, none is open afterwards. */
+  /** Ends the thread's assistant. If the thread was open, no thread is open afterwards. */
   disposeInstance(id: string): void {
     this.assistantOf(id)?.dispose();
     this.instances.delete(id);

@@ -13,7 +13,7 @@ import {
 } from '../assistant/conversation.ts';
 import type { ChatIndex, ChatThreadEntry } from './chat-index.ts';
 
-/** By then the key-value store has certainly reached the disk. */
+/** After this time, the key-value store has certainly reached the disk. */
 const KEEP_MS = 10 * 60_000;
 
 /** The request for a reply, or a turn with its new image job. */

@@ -1,5 +1,5 @@
-// The speech and the vision analysis of the clips, in windows of 30 seconds. The request for a window is built once. Every later
-// attempt sends the same request with the same id, and a window that was answered is never sent again.
+// The speech and the vision analysis of the clips, in windows of 30 seconds. A retry sends the same request with the same id.
+// Windows that were answered aren't sent again, unless something that their analysis depends on has changed.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isObject } from '../../../rules/records.ts';
 import { analyzeFrames } from '../../kit/media/clips/clip.ts';

@@ -29,7 +29,7 @@ export function createCuts(
 ) {
   const { state, message, locked } = shell;
 
-  /** Wraps an action, so that an error that it throws is shown as the page's message. */
+  /** Wraps an action. If the action fails, the page shows the error's text. */
   const reporting =
     <Args extends unknown[]>(action: (...args: Args) => void) =>
     (...args: Args): void => {

@@ -9,7 +9,6 @@ interface Obstacle {
   place?: Parameters<EditingHost['reveal']>;
 }
 
-/** The first obstacle, in the order in which the user meets the steps. */
 export function exportObstacle(host: EditingHost, episodes: readonly Episode[], music: Sound | null): Obstacle | null {
   const { plan, clips, hooksConfirmed } = host.state;
   const settings = host.settings();

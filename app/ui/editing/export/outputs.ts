@@ -55,7 +55,7 @@ interface OtherPlayers {
 
 type TransferOptions = Pick<JianyingExport<JianyingVideo>, 'name' | 'status' | 'signal'>;
 
-/** Checks the job too, because a player or a disk that fails also reports an `AbortError`. */
+/** Checks the job too, because a player or disk that fails can also report an `AbortError`. */
 const wasCancelled = (job: MediaJob | undefined, error: unknown) =>
   job !== undefined && isCancelled(job) && isCancellation(error);
 
@@ -200,7 +200,7 @@ export class Outputs {
     }
   }
 
-  /** Called by the page that embeds this one. The caller has to handle failures. */
+  /** For a page that embeds this one. The caller has to handle failures. */
   async exportOriginalClips({ name = '原始镜头', status, signal }: Partial<TransferOptions> = {}) {
     const { host } = this;
     await host.ready;

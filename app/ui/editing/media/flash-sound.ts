@@ -1,4 +1,4 @@
-// The short sound of a black flash: the user's own, or one computed from constants, so that it is the same every time.
+// The short sound of a black flash: the user's own file, or a sound that is computed without random numbers.
 import { Failure } from '../../../rules/failure.ts';
 import { isPositive } from '../../kit/media/clips/clip.ts';
 import { type MediaJob, releaseNode } from '../../kit/media/clips/job.ts';

@@ -32,7 +32,7 @@ export interface AudioMix extends Track {
   original: GainNode;
 }
 
-/** Returns the buffer to mix, or null when music is off. */
+/** Returns the buffer to mix, or null if there is no music to mix. */
 export function validateMusic(music: Sound | null | undefined, settings: EditingSettings): AudioBuffer | null {
   if (!music || settings.mute || !settings.musicEnabled) return null;
   const { buffer } = music;

@@ -1,4 +1,4 @@
-// The music and the transition sound that the user has imported. A new file replaces the old one only if it can be read.
+// The music and the transition sound that the user has imported. If a new file can't be read, the old sound stays.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isPositive } from '../../kit/media/clips/clip.ts';
 import { abort, check, createJob, dispose, isCancellation, isCancelled, type MediaJob } from '../../kit/media/clips/job.ts';
@@ -73,7 +73,6 @@ export class Sounds {
     });
   }
 
-  /** The music as it is played when the user listens to it on its own. */
   get musicBlob(): Blob | null {
     return this.music?.previewBlob ?? null;
   }

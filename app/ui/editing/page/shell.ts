@@ -1,4 +1,4 @@
-// What every feature of the editing page shares: the project's state, the page's lock and the status strip.
+// What the features of the editing page share: the project's state, the page's lock and the status strip.
 import { notice } from '../../../rules/notice.ts';
 import { createJob, dispose, type MediaJob } from '../../kit/media/clips/job.ts';
 import type { EditClip } from '../analysis/clip.ts';

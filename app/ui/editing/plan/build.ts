@@ -1,5 +1,5 @@
-// Turns the clips and their analysis into a plan: the time ranges of the clips to use. Suspected problems are marked, never cut
-// out. A montage keeps only the best highlight of each clip. A clip without a highlight is kept whole.
+// Turns the clips and their analysis into a plan, which says what time ranges of each clip to use. Suspected problems are marked,
+// not cut out. A montage keeps only the best highlight of each clip, or the whole clip if it has none.
 import { isObject, type JsonObject, objectOf } from '../../../rules/records.ts';
 import { splitEpisodes } from './episodes.ts';
 import { type EditingSettings, normalizeSettings } from './settings.ts';
@@ -133,7 +133,7 @@ function planClip(
   return { segments, warnings, characters: clippedTo(seen, kept).filter(character => character.name) };
 }
 
-/** Never fails: every problem becomes a warning, and the plan may hold no segment at all. */
+/** Problems become warnings instead of errors, so the plan may have no segments. */
 export function buildPlan(clips: readonly PlanClip[], raw?: unknown): EditPlan {
   const settings = normalizeSettings(raw);
   const list: readonly PlanClip[] = Array.isArray(clips) ? clips : [];

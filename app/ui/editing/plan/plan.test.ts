@@ -98,7 +98,7 @@ test('finds the clip or flash at a time in the project', () => {
   expect([at(15.15001), at(-1)]).toEqual([null, null]);
 });
 
-test('a cut makes two halves that share no data and name the segment they came from', () => {
+test('a cut makes two halves with their own data, and both keep the id of the original segment', () => {
   const frame = { frameZoom: 150, frameX: 0, frameY: 0 };
   const segment: Segment = { id: 's', clipId: 'a', start: 10, end: 20, frame, storyBoundary: true, boundaryAt: 10 };
   const [first, second] = splitSegment(segment, 19.95, ['x', 'y']);
@@ -110,7 +110,7 @@ test('a cut makes two halves that share no data and name the segment they came f
   expect(() => splitSegment(segment, 15, ['x', 's'])).toThrow('两个不同');
 });
 
-test('caption times count from the start of the segment, and no text can break the subtitle file', () => {
+test('caption times count from the start of the segment, and the subtitle file leaves out empty lines in a text', () => {
   const subtitles = [
     { start: 8, end: 12, text: '你好' },
     { start: 13, end: 14, text: ' ' },

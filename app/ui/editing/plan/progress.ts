@@ -1,5 +1,5 @@
-// Measures one run of clip analysis. The remaining time is estimated only from tasks of the same kind that have been measured.
-// Without such tasks there is no estimate.
+// Measures one run of clip analysis. The remaining time is estimated from finished tasks of the same kind. Until there is one,
+// there is no estimate.
 import { isObject } from '../../../rules/records.ts';
 import { isFilled } from '../../../rules/text.ts';
 

@@ -1,5 +1,5 @@
-// Every choice of the editing page in one record. Functions that take settings normalise them first, so they also accept values
-// from form controls, a stored record, or nothing at all.
+// The settings of the editing page in one record. Functions that take `raw` settings normalise them first, so they also accept
+// values from form controls, a stored record, or nothing at all.
 import { objectOf } from '../../../rules/records.ts';
 import { clamp, readNumber, readText } from './values.ts';
 

@@ -1,5 +1,5 @@
-// The project timeline: the enabled segments one after another, with a black flash wherever the analysis proves a change of
-// location. The functions here never change the plan that they are given.
+// The project timeline: the enabled segments one after another. If the settings ask for it, a black flash is added where the
+// analysis proves a change of location. The functions here don't change the plan that they are given.
 import { Failure } from '../../../rules/failure.ts';
 import { isObject } from '../../../rules/records.ts';
 import { normalizeSettings } from './settings.ts';
@@ -37,7 +37,7 @@ export function validSegments(segments: readonly Segment[], clips: readonly Plan
     const length = isVideo ? (readNumber(index.get(clipId)?.duration) ?? 0) : 0;
     const range = readInterval(segment, length > 0 ? length : undefined);
     if (!range) return [];
-    // If its start was trimmed, the segment no longer begins at the story boundary.
+    // A segment whose start was trimmed no longer begins at the story boundary.
     const boundaryAt = readNumber(segment.boundaryAt ?? segment.start) ?? Number.NaN;
     return {
       ...segment,

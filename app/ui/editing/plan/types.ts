@@ -1,5 +1,5 @@
-// The records of an edit. Times are seconds: `start` and `end` count in one clip, `timelineStart` and `timelineEnd` along the
-// project, black flashes included.
+// The records of an edit. Times are seconds. `start` and `end` are positions in one clip. `timelineStart` and `timelineEnd` are
+// positions in the whole project, which includes the black flashes.
 import type { EditingSettings, Framing } from './settings.ts';
 import type { Interval } from './values.ts';
 
@@ -28,7 +28,7 @@ export interface PlanClip {
   subtitles?: Cue[];
 }
 
-/** What preview and export read from a clip. The page's own record adds the state of its analysis. */
+/** What preview and export read from a clip. The page's own record of a clip adds the state of the analysis. */
 export interface SourceClip extends PlanClip {
   id: string;
   name: string;
@@ -46,7 +46,7 @@ export interface PictureIssue extends Interval {
   confidence: number;
 }
 
-/** A kept interval of one clip. Before there is a plan, segments have only the required fields. */
+/** An interval of one clip. Before there is a plan, segments have only the required fields. */
 export interface Segment extends Interval {
   id: string;
   clipId: string;

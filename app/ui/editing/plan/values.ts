@@ -35,7 +35,7 @@ export function readInterval(value: unknown, bound = Number.MAX_SAFE_INTEGER): I
   return interval.end - interval.start > EPSILON ? interval : undefined;
 }
 
-/** The items of a list whose times can be used, in the list's order. */
+/** The items that have usable times, in the order of the list. */
 export const timedItems = (list: unknown, bound?: number): (JsonObject & Interval)[] =>
   readList(list).flatMap(item => {
     const interval = readInterval(item, bound);

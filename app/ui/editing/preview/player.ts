@@ -92,7 +92,7 @@ export class PreviewPlayer {
     return this.timeline.kind === 'black' ? '项目闪黑转场' : (this.clip?.name ?? '尚未选择片段');
   }
 
-  /** Calls `listener` whenever the position changes. That is on every frame, too often to redraw the whole page. */
+  /** Calls `listener` when the position may have changed. During playback this happens too often to redraw the whole page. */
   onPosition(listener: () => void): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);

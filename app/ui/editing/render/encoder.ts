@@ -27,7 +27,6 @@ export class EncoderFailure extends Failure {}
 export const encodingFailure = (cause: unknown): EncoderFailure =>
   new EncoderFailure(messageOf(cause, '视频编码器无法启动。'), { cause });
 
-/** The canvas and what is captured from it. */
 export interface Capture {
   context: CanvasRenderingContext2D;
   stream: MediaStream;
@@ -118,7 +117,7 @@ async function probeRecorder(capture: Capture, mime: string, parent: MediaJob): 
   }
 }
 
-/** The profile is kept on the export job, so that every episode uses the format that was found for the first. */
+/** The profile is kept on the export job, so that an episode with the same settings doesn't test the formats again. */
 function profileFor({ stream, geometry }: Capture, { format, mute }: EditingSettings, job: MediaJob): EncodingProfile {
   const { sampleRate, channelCount } = stream.getAudioTracks()[0]?.getSettings() ?? {};
   const { width, height, frameRate, videoBitrate } = geometry;

@@ -19,7 +19,7 @@ export interface TimelineItem {
   segment: Segment;
   /** Seconds from the start of the episode. */
   timelineStart: number;
-  /** The captions to burn in, from the item's start. */
+  /** The captions to burn in. Their times count from the item's start. */
   relativeCues: Cue[];
   /** The captions of the item even if none are burnt in, because the music gets quieter during dialogue. */
   dialogueCues: Cue[];

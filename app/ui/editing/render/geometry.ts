@@ -1,5 +1,5 @@
-// The size, frame rate and bit rate of a project, and the place of a source picture in its frame. A project that is too large for
-// the browser is refused, never exported at a lower quality.
+// Calculates the size, frame rate and bit rate of a project's video, and where a clip's picture is drawn in it. A project that is
+// too large for the browser is refused, not exported at a lower quality.
 import { Failure } from '../../../rules/failure.ts';
 import { isPositive } from '../../kit/media/clips/clip.ts';
 import { normalizeSettings } from '../plan/settings.ts';
@@ -32,7 +32,7 @@ const even = (pixels: number) => Math.ceil((pixels - 0.00001) / 2) * 2;
 const bitrateOf = ({ bitrate, file, duration }: SourceInfo) =>
   Math.max(isPositive(bitrate) ? bitrate : 0, file && isPositive(duration) ? Math.round((file.size * 8) / duration) : 0);
 
-/** `sources` are the project's clips in the order of their first use. The ratio "source" means the ratio of the first clip. */
+/** The ratio "source" means the ratio of the first clip in `sources`. */
 export function renderGeometry(sources: readonly SourceInfo[], raw?: unknown): OutputGeometry {
   const { ratio, outputShortSide, outputFps } = normalizeSettings(raw);
   const [first] = sources;

@@ -15,7 +15,7 @@ export interface PacedSource {
   end: number;
 }
 
-/** Draws the given frame of the clip or, without one, what its video shows. */
+/** Draws the given frame of the clip or, without one, the current picture. */
 export type Paint = (frame: VideoFrame | null) => void;
 
 /** Serves one phase of a recording. Without a clip, or if its frame rate is too low, the clock decides when a frame is due. */

@@ -242,7 +242,7 @@ export class Recording {
     await this.pauseRecording(content);
   }
 
-  /** Adds one more frame. The last one may be old, and the picture would end before the sound. */
+  /** Adds one more frame at the end. Without it, the picture could end before the sound. */
   private async closePicture(heldMs = 0): Promise<void> {
     const { recorder, capture, job } = this;
     recorder.resume();

@@ -1,5 +1,4 @@
-// Reads the time of each frame from a WebM recording without loading the frames. Also corrects the times of the subtitles and the
-// delay of the sound.
+// Reads the time of each frame from a WebM recording. Also corrects the times of the subtitles and the delay of the sound.
 import { Failure } from '../../../rules/failure.ts';
 import { check, guarded, type MediaJob } from '../../kit/media/clips/job.ts';
 import type { Cue } from '../plan/types.ts';

@@ -1,4 +1,4 @@
-// The fourth step: the export settings, the export itself, and the exported episodes.
+// The fourth step of automatic editing: the export settings, the export itself, and the exported episodes.
 import type { VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
 import { Checkbox } from '../../kit/design/checkbox.tsx';

@@ -26,7 +26,7 @@ function scopeHint(scope: FrameScope, segment: Segment | undefined): string {
   return `仅当前段 · 原片 ${clock(segment.start)}–${clock(segment.end)} · ${segment.frame ? '独立设置' : '跟随全局'}`;
 }
 
-/** The typed text stays unchanged until the user leaves the field, because a "1" may become a "100". */
+/** While the user is typing, the text isn't corrected, because a "1" may become a "100". */
 function ZoomField({ page: { form, framing }, zoom, disabled }: PageProps & { zoom: number; disabled: boolean }): VNode {
   const [typed, setTyped] = useState<string | null>(null);
   return (

@@ -19,7 +19,7 @@ const span = (of: { timelineStart: number; timelineEnd: number }) => ({ '--from'
 
 function Ruler({ total }: { total: number }): VNode {
   const step = RULER_STEPS.find(seconds => total / seconds <= MAX_MARKS) ?? total / MAX_MARKS;
-  // Leave out a mark so near the end that its time wouldn't fit.
+  // Leave out a mark near the end if its time wouldn't fit.
   const marks = Array.from({ length: Math.max(1, Math.ceil((total * 0.93) / step)) }, (_, index) => index * step);
   return (
     <ol class="ruler" aria-hidden="true">

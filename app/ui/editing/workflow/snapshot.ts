@@ -1,4 +1,4 @@
-// The whole state of an edit as one record, for a project's package. A restore changes nothing until all of it has been read.
+// The state of an edit as one record, for a project's package. A restore reads all clips and sounds before it changes the edit.
 import { Failure } from '../../../rules/failure.ts';
 import { audioBufferWav } from '../../../rules/wav.ts';
 import type { EditingSnapshot } from '../../kit/contracts/editing.ts';

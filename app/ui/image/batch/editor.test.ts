@@ -44,7 +44,7 @@ test.each([
   expect(batch.blockingError()).toBe(error);
 });
 
-test('references survive a change of markers and a reload, but an unfinished upload does not', async () => {
+test('references survive new markers and a reload, but a reload ends unfinished uploads', async () => {
   const answers: ((reply: Response) => void)[] = [];
   vi.stubGlobal('fetch', () => new Promise(answer => answers.push(answer)));
   vi.stubGlobal(

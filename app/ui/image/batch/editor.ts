@@ -1,5 +1,5 @@
-// A batch of up to thirty prompts, each with a reference image of its own, from a TXT file or from script assets. It is kept in
-// the window's per-session store, so that a reload brings it back.
+// A batch of up to thirty prompts, made from a TXT file or from script assets. Each prompt can have a reference image. The batch
+// is saved for the window's session, so it is still there after a reload.
 import { isAssetKind } from '../../../rules/asset-kinds.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isObject, type JsonObject, objectOf, stringOf } from '../../../rules/records.ts';
@@ -61,7 +61,7 @@ export class ImageBatchEditor {
     return this.rows.length;
   }
 
-  /** Returns the reason why the batch can't be submitted. Empty if it can be, or if there is no batch. */
+  /** Returns why the batch can't be submitted, or an empty text if nothing is wrong. */
   blockingError(): string {
     if (!this.active) return '';
     if (this.reading) return '正在读取 TXT 文件，请稍候';
@@ -197,7 +197,7 @@ export class ImageBatchEditor {
     this.notify();
   }
 
-  /** Removes a submitted batch, so that it can't be paid for twice. The user may have opened another project by now. */
+  /** Also called after submitting, so that the user doesn't pay for a batch twice. By then, another project may be open. */
   discard(scope: string): void {
     if (scope) savedCopy(scope).remove();
     if (scope !== this.scope) return;

@@ -8,7 +8,7 @@ import { MAX_IMAGE_PROMPT } from '../../kit/image-job.ts';
 import { REFERENCE_TYPES } from '../../kit/media/reference-image.ts';
 import { type ImageBatchEditor, type ImageBatchTask, MAX_MARKER } from './editor.ts';
 
-/** The file and its markers. */
+/** Chooses the text file, and the markers that stand before and after each prompt in the file. */
 export function BatchSource({ batch }: { batch: ImageBatchEditor }): VNode {
   const { active, locked, startMarker, endMarker } = batch;
   const marker = { class: 'input', maxLength: MAX_MARKER, disabled: locked };

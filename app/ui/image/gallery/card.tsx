@@ -1,5 +1,5 @@
-// One image of the gallery. Every card is in the document as an empty frame of the right size, but only cards near the visible
-// part get content. That keeps a gallery of thousands fast.
+// One image of the gallery. A card far from the visible part is an empty frame of the right size. That keeps a gallery of
+// thousands fast.
 import { Component, type ComponentChildren, createRef, type VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { notice } from '../../../rules/notice.ts';
@@ -13,12 +13,12 @@ import { localSaveNote, progressText, subtitleOf } from './texts.ts';
 
 export interface CardProps {
   gallery: Gallery;
-  /** Tells the card when it gets near the visible part and when it leaves it. Returns a function that stops this. */
+  /** Calls `onNear` when the card comes near the visible part, and when it no longer is. Returns a function that stops this. */
   follow(element: Element, onNear: (near: boolean) => void): () => void;
   record: ImageResultRecord;
   /** The image's number in the page's whole list, from 1. */
   position: number;
-  /** True if the card is in view when the gallery opens. */
+  /** True for the first cards: they get their content immediately. */
   eager: boolean;
   selected: boolean;
   busy: boolean;
@@ -266,7 +266,7 @@ export class Card extends Component<CardProps, { near: boolean }> {
     return (near || !props.record.name) && shownInside.some(name => next[name] !== props[name]);
   }
 
-  /** A finished image opens; any other card is selected. */
+  /** Opens a finished image. Selects or deselects any other card. */
   private press(): void {
     const { gallery, record } = this.props;
     if (!hasPicture(record)) gallery.toggle(record.id);

@@ -73,7 +73,7 @@ test('a job whose records cannot be stored is not sent, and does not come back',
   expect(world.orders()).toEqual([]);
 });
 
-test('an image is not ordered when the note for its later copy can’t be stored', async () => {
+test('an image is not ordered if the page can’t note that it must be saved to the project’s folder later', async () => {
   const world = await startWorld();
   const page = await world.open();
   vi.stubGlobal('RozudovuLocalFiles', { enabled: true });
@@ -87,7 +87,7 @@ test('an image is not ordered when the note for its later copy can’t be stored
   expect([world.orders(), page.results.all, page.lock.held]).toEqual([[], [], false]);
 });
 
-test('resuming jobs while one is being stored does not prevent its creating request', async () => {
+test('a job that is being stored is still sent if waiting jobs are resumed at that moment', async () => {
   const world = await startWorld();
   const page = await world.open();
   const generated = page.generate();

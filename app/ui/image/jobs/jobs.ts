@@ -10,7 +10,7 @@ import type { Session } from '../session.ts';
 import { changesFromJob, createImageJob, type ImageOrder, orderedImageOf, requestOf, retryOrder } from './job-records.ts';
 
 const FIRST_WAIT_MS = 2000;
-/** If the cloud still doesn't know a job after this time, its creating request never arrived. */
+/** A job that the cloud still doesn't know after this time counts as never submitted. */
 const UNKNOWN_FOR_MS = 120_000;
 const UNCERTAIN = '暂时无法查询原任务状态，正在继续核对；请勿重复生成。';
 

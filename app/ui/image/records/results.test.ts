@@ -51,7 +51,7 @@ test('when the database is lost, a finished image is found again through its job
   expect(world.orders()).toHaveLength(1);
 });
 
-test('the journal drops an image that is on the disk only after the database has its record', async () => {
+test('the journal keeps a saved image until the database has its record', async () => {
   const { world, page, id } = await withImage();
   vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementationOnce(() => {
     throw new Error('disk');

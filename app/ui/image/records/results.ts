@@ -1,6 +1,6 @@
-// The image records of the signed-in account. They are stored twice, in the database and in a journal in the key-value store, and
-// either is enough to find every paid job whose image isn't on the disk yet. Other windows write to the same places, so each
-// write contains only what this page has changed, and an old copy never brings back a deleted record.
+// The image records of the signed-in account. They are stored in the database, and those of unfinished images also in a journal
+// in the key-value store, so that a paid job can be found even if one of the two fails. Other windows write to the same places.
+// So a write replaces only what this page has changed, and an old copy never brings back a deleted record.
 import { Failure } from '../../../rules/failure.ts';
 import { serial } from '../../../rules/queue.ts';
 import { isObject } from '../../../rules/records.ts';
@@ -43,7 +43,7 @@ class StoredState {
   readonly baselines = new Map<string, ImageResultRecord>();
   /** Records that were loaded from the journal. The database may lack them, even if they haven't changed since. */
   readonly onlyInJournal = new Set<string>();
-  /** While this is false, images that are on the disk may be missing from the list, so the next load reads the database again. */
+  /** False until the database has been read. Before that, saved images may be missing from the list. */
   databaseRead = false;
   /** Like `baselines`, but for the journal's entries. They are separate because one of the two writes may fail alone. */
   journalBaselines = new Map<string, ImageResultRecord>();
@@ -62,7 +62,7 @@ export class ImageResults {
   resultsOwner = '';
   /** True while changes are only in memory, because they couldn't be stored. */
   resultPersistencePending = false;
-  /** Oldest first. */
+  /** Oldest first, except that new records can be inserted behind a given one. */
   private records = new Map<string, ImageResultRecord>();
   private state = new StoredState();
   private readonly inOrder = serial();
@@ -103,7 +103,7 @@ export class ImageResults {
 
   // ---- Adding and deleting
 
-  /** Lists and stores new records, after the one with the id `after` or at the end. If storing fails, they are removed again. */
+  /** Lists new records after the one with the id `after`, or at the end, and stores them. Removes them again if storing fails. */
   async add(added: readonly ImageResultRecord[], after?: string): Promise<void> {
     const scope = this.session.capture();
     const records = this.all;

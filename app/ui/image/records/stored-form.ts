@@ -4,7 +4,7 @@ import { type ImageResultRecord, isInline, isMissing } from './record.ts';
 
 type Fields = Record<string, unknown>;
 
-/** Replaces addresses of bytes in memory, which don't work after a reload, with the address of the job's image. */
+/** Returns a copy without the image's bytes: the address of the job's image replaces `data:` and `blob:` addresses. */
 export function storageCopy(record: ImageResultRecord): ImageResultRecord {
   const copy: Fields = { ...record };
   const hasPath = record.jobId && Number.isInteger(record.index) && record.index >= 0 && record.index <= 3;

@@ -49,7 +49,7 @@ async function assetDbPut(asset: LibraryAsset): Promise<void> {
     throw new Failure(UNCONFIRMED);
 }
 
-/** Uses IndexedDB, or a list in localStorage after the database has failed. */
+/** Writes to IndexedDB, or to a list in localStorage after the database has failed. Reads both. */
 export function browserStore(): AssetStore {
   const place = stored(storedKeys.assetLibraryFallback);
   let databaseWorks = true;

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { startWorld } from '../../../../tests/image-world.ts';
 import { browserStore } from './asset-stores.ts';
 
-test('a file counts as gone, or as back, only after a clear answer of the library', async () => {
+test('a file counts as missing, or as found again, only after a clear answer from the library', async () => {
   const page = await (await startWorld()).open();
   await page.generate();
   const id = page.results.all[0]?.id ?? '';

@@ -23,7 +23,7 @@ export class SavedAssets {
 
   constructor(private readonly options: { session: Session; results: ImageResults; store: AssetStore }) {}
 
-  /** Called when this page has changed the library: a running comparison then starts again, because its data is out of date. */
+  /** Makes a running comparison start again, because its data is out of date. */
   libraryChanged(): void {
     this.catalogVersion += 1;
   }

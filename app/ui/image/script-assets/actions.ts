@@ -1,4 +1,4 @@
-// What the user does with a draft as a whole: read a script into it, send its assets on, clear it, export it.
+// The actions on a whole draft: read a script into it, send its selected assets to the composer, clear it, export it.
 import { databases } from '../../../rules/databases.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { MAX_PROMPT } from '../../../rules/script/asset-prompts.ts';

@@ -3,7 +3,7 @@ import { assetPromptBody, imageAssetPrompt, type PromptedAsset } from './prompts
 
 const ASSET: PromptedAsset = { kind: 'character', name: '沈青梧', visual: { appearance: ['黑发，红簪；黑发 红簪。高挑'] } };
 
-test('lists each fact once, and uses the name when nothing else is known', () => {
+test('lists each fact once, and uses the name in place of a missing description', () => {
   const body = assetPromptBody(ASSET);
   expect(body).toContain('\n明确外形：黑发，红簪；高挑。\n剧本参考资料');
   expect(body).toContain('画面）：沈青梧。');

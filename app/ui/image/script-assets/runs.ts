@@ -1,5 +1,5 @@
-// The extraction of a script's assets, batch by batch. A batch's request id is saved before the request leaves, so an answer that
-// was lost is read back instead of being paid for again. Nothing is ever sent a second time without a click.
+// The extraction of a script's assets, batch by batch. The id of each request is saved before the request is sent. If the answer
+// is lost, it can be read by that id, without paying again. A request is sent again only when the user clicks.
 import { isAssetKind } from '../../../rules/asset-kinds.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { objectOf } from '../../../rules/records.ts';

@@ -1,4 +1,4 @@
-// The form for the script and for what to look for in it, and the buttons that run the extraction.
+// The form with the script and the kinds of assets to extract, and the buttons that start and stop the extraction.
 import type { VNode } from 'preact';
 import { ASSET_KINDS, ASSET_KIND_LABELS } from '../../../rules/asset-kinds.ts';
 import { FileButton } from '../../kit/design/file-button.tsx';

@@ -1,4 +1,4 @@
-// The id that sign-in and rewards send to the cloud for this installation, and how both read a pasted invitation.
+// The id that sign-in and rewards send to the cloud for this installation, and the code in a pasted invitation.
 import { Failure } from '../../../rules/failure.ts';
 import { isInvitationCode } from '../../../rules/invitation.ts';
 import { publish } from '../publish.ts';

@@ -65,7 +65,6 @@ test.each([
   await click(45_000);
   expect(shown).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(dialog));
   expect(opened).not.toHaveBeenCalled();
-  // Neither a refusal nor a failure is remembered.
   replies.push(allowed());
   await click();
   expect(opened).toHaveBeenCalledOnce();

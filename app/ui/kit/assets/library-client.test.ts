@@ -105,7 +105,7 @@ describe('a save', () => {
     expect(JSON.parse(again)).not.toHaveProperty('dataUrl');
   });
 
-  it('stays with the account that began it when the account changes', async () => {
+  it('stays with the account that started it, even if another account signs in', async () => {
     instead = request => void (request.startsWith('POST') && library.setOwner('mei'));
     await expect(library.save(lamp())).rejects.toThrow('账号已切换，请重新打开资产库');
     instead = () => undefined;
@@ -181,7 +181,7 @@ describe('projects of earlier versions', () => {
     assets.set('own', { id: 'own', name: 'own', projectId: id, localSaved: true });
   });
 
-  it('list their assets under their own names', async () => {
+  it('list their assets under the names that the project gave them', async () => {
     expect((await library.list({ projectId: id })).map(({ id, name, mediaMissing }) => [id, name, mediaMissing])).toEqual([
       ['own', '主角', undefined],
       ['x', '配角', true],

@@ -13,7 +13,7 @@ export interface SessionOptions {
   owner: string;
   /** Called when the message or the busy state has changed. */
   draw(): void;
-  /** The message of the error that stops the work of an ended session. */
+  /** The message of the error that `guard` throws. */
   endedText: string;
   /** Returns the message to show if the desktop or a reply belongs to another account. */
   otherAccount(found: 'desktop' | 'reply'): string;
@@ -25,7 +25,7 @@ export class LibrarySession {
   readonly owner: string;
   busy = false;
   status = { text: '', error: false };
-  /** Repeats the failed operation. An operation that succeeded in part may set its own. */
+  /** Repeats the failed operation. An operation that succeeded only in part may set its own retry action. */
   retryAction: (() => unknown) | null = null;
   private readonly ended = new AbortController();
   readonly signal = this.ended.signal;

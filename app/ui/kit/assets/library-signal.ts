@@ -1,5 +1,5 @@
-// Tells every page of the origin that the media library has changed. Other frames and windows notice a change in the browser's
-// key-value store. The browser doesn't report it to the document that made the change, so that document gets an event.
+// Tells pages that the media library has changed. Other frames and windows notice it by a change in the browser's local storage.
+// The browser doesn't report that change to the document that made it, so this document gets an event.
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { stored } from '../stored.ts';
 

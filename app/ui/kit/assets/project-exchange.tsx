@@ -1,6 +1,6 @@
 // Moves content between the pages of one project: a text to the script workbench, a file into the library, an asset out of it.
-// Every operation gets the account and project that it belongs to and checks them after each wait, so that nothing is saved into
-// another project that was opened in between.
+// An operation gets its account and project, and checks them again after reading, so that nothing is saved into another project
+// that was opened in between.
 import './project-exchange.css';
 import { isAssetKind } from '../../../rules/asset-kinds.ts';
 import { sha256 } from '../../../rules/bytes.ts';

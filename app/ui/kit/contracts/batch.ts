@@ -3,7 +3,7 @@ import type { TaskPresentation } from './video.ts';
 
 export interface StudioBatchShot {
   title: string;
-  /** What is sent to the video model: 1 to 10,000 characters. */
+  /** The shot's prompt: 1 to 10,000 characters. */
   text: string;
   /** The project's art style, when it is a preset. */
   styleRef?: { id: string; version: number };
@@ -24,7 +24,7 @@ export interface StudioBatchPayload {
   /** The script's picture ratio, preselected when the user chooses the model of the run. */
   ratio?: string;
   missingImages?: { episode: string; name: string }[];
-  /** The character of each voice, by the voice's asset id. */
+  /** Names of characters, by the asset id of their voice. */
   voiceRoles: Record<string, string>;
   createdAt: number;
 }
@@ -33,8 +33,8 @@ export interface DaveduBatchRunner {
   /** Whether the queued batch task may be sent now. Shows the task in the composer first, and returns false during that time. */
   canSubmit(task: object): boolean;
   /**
-   * Allows one regenerated batch task to be sent, even while its batch is paused. If its shot has no video yet, the shot now
-   * belongs to this task. If `isEdited` is true, the shot also gets the task's prompt and references.
+   * Allows one regenerated batch task to be sent, even while its batch is paused. If its shot has no video yet, this task becomes
+   * the shot's task. If `isEdited` is true, the shot also gets the task's prompt and references.
    */
   authoriseRetry(task: object, isEdited?: boolean): void;
   waitingStatus(task: object): TaskPresentation;
@@ -47,7 +47,7 @@ export interface DaveduBatchRunner {
   releaseComposer(): void;
   /** Like `releaseComposer`, but also keeps shots out of the composer until the user has finished writing there. */
   useComposer(): void;
-  /** Shows the batch panel of the current project. A failure is shown there, never returned. */
+  /** Shows the batch panel of the current project. Never rejects: a failure is shown to the user. */
   open(): Promise<void>;
   /** Replaces the project's batch and starts nothing. Rejects with a message for the user. */
   importStudio(payload: StudioBatchPayload): Promise<void>;
@@ -59,7 +59,7 @@ export const BATCH_PANEL = {
   id: 'batchRunnerDialog',
   /** The class of the controls that close, minimise and resize it. */
   windowControl: 'batch-window-control',
-  /** The class of the mode tabs, the rules of both modes and the row of the split button. */
+  /** The class of the element with the controls that split a document into shots. */
   splitControls: 'batch-split',
   /** The class of the scrolling part between header and footer. */
   body: 'batch-body',

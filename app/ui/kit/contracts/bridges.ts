@@ -1,5 +1,5 @@
-// The desktop's bridges: objects on `window` through which pages use the desktop program. They exist only in the top window,
-// except `DaveduReferenceProcessing`, which every frame has.
+// The desktop's bridges: objects on `window` through which pages use the desktop program. They exist only in the top window.
+// `DaveduReferenceProcessing` also exists in frames.
 import type { DownloadNotice, DownloadPreferences, DownloadStatus } from '../../../rules/manual-downloads.ts';
 
 interface LocalFilesInfo {

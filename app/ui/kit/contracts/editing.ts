@@ -1,4 +1,4 @@
-// What the page of automatic editing offers a page that embeds it. Its operations fail with a message for the user.
+// The functions that the automatic editing page offers to a page that embeds it. Their errors have a message for the user.
 
 /** The whole state of an edit. All other fields are private to the editing page: store them and hand them back unchanged. */
 export interface EditingSnapshot {

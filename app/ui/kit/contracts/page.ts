@@ -1,4 +1,4 @@
-// What pages publish on `window`: dialogs, motion, and their part in updates.
+// Objects that pages publish on `window`, such as dialogs, motion, and their part in updates.
 
 export type DialogVariant = 'image' | 'external' | 'refresh' | 'unsaved' | 'notice' | 'danger' | 'style' | 'rewrite';
 

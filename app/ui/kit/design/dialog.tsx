@@ -1,5 +1,5 @@
-// The base of every dialog: it opens over the page, keeps the keyboard inside, stays open while work is running, and gives the
-// focus back when it closes.
+// A dialog that opens over the page. It keeps the keyboard inside, stays open while work is running, and gives the focus back
+// when it closes.
 import { type ComponentChildren, render, type VNode } from 'preact';
 import { Button } from './button.tsx';
 

@@ -12,7 +12,7 @@ export function Badge({
   return <span class={`badge ${kind}`}>{children}</span>;
 }
 
-/** A message about the whole list below it, with at most one action. */
+/** A message about a whole page or a part of it, with at most one action. */
 export function Notice({
   kind = 'info',
   icon,

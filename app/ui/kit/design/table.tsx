@@ -24,7 +24,7 @@ interface TableProps<Row> {
   columns: readonly Column<Row>[];
   rows: readonly Row[];
   keyOf(row: Row, index: number): string | number;
-  /** Shown while there are no rows: that they are being loaded, why that failed, or that none exist. */
+  /** Shown while there are no rows, for example "loading" or an error. */
   empty: ComponentChildren;
   busy?: boolean;
   selected?(row: Row): boolean;

@@ -8,7 +8,7 @@ export interface Choice<Value extends string> {
 }
 
 interface ChoicesProps<Value extends string> {
-  /** Says what is chosen here, for screen readers. */
+  /** The name of the group, for screen readers. */
   label: string;
   value: Value;
   choices: readonly Choice<Value>[];

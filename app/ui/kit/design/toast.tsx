@@ -16,7 +16,7 @@ const PICTURES: Record<NonNullable<ToastOptions['kind']>, IconName> = {
   info: 'info',
 };
 
-/** The element that holds all toasts of a page. It is in the top layer, so that no dialog hides a toast. */
+/** The element for the toasts at the bottom of the page. It is in the top layer, so that no dialog hides a toast. */
 function place(): HTMLElement {
   const found = document.getElementById('toasts');
   const list = found ?? document.createElement('div');

@@ -2,7 +2,7 @@ import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { Icon } from './icon.tsx';
 
-/** A collapsed text of any length. The text is in the page only while it is open. */
+/** A long text that the user can expand. While it is collapsed, the text isn't in the page. */
 export function WholeText({ label, text }: { label: string; text: string }): VNode {
   const [open, setOpen] = useState(false);
   return (

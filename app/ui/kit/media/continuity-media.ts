@@ -1,4 +1,4 @@
-// Media that one shot takes over from another, besides the library's pictures: a character's voice, and the last frame.
+// Media that keep shots consistent: a character's voice, and the last frame of an earlier video.
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
@@ -46,7 +46,7 @@ async function durationOf(sound: Blob): Promise<number> {
   return duration;
 }
 
-/** A saved voice is never replaced: shots that were made with it refer to it by its id. */
+/** Fails if the id already has a voice: existing shots refer to their voice by its id. */
 export async function saveCharacterAudio(
   file: File | null | undefined,
   owner: string,

@@ -11,10 +11,10 @@ export interface MediaCompatJob {
   bytes: ArrayBuffer;
   inputName?: string;
   inputType?: string;
-  /** "editing-original": without visible loss, in colours that all players show alike, and at `frameRate` if it is given. */
+  /** "editing-original": without visible loss, and at `frameRate` if it is given. */
   quality?: 'editing-original';
   frameRate?: number;
-  /** The length of a video whose file doesn't tell it, such as a recording. The progress is computed from it. */
+  /** The length of the video, for the progress. Files of recordings often don't contain their length. */
   seconds?: number;
 }
 
@@ -30,7 +30,7 @@ const WORKER_ADDRESS = '/media-compat-worker.js';
 const IDLE_MS = 60_000;
 
 export interface ConvertTexts {
-  /** The worker could not be loaded or crashed. */
+  /** The worker crashed, or it could not be loaded. */
   broken: string;
   timeout: string;
   /** Shown instead of `broken`. `unstarted`: the worker could not be made. `unsent`: the job could not be sent to the worker. */

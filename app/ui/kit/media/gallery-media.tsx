@@ -1,5 +1,5 @@
-// Shows many generated images without reading every one in full. Images near the view get small previews, which are stored for a
-// day. Only the last few full images stay in memory. After a reset to another owner, no image of the old owner is shown.
+// Shows many generated images without reading every one in full. Images near the view get small previews, which are stored for up
+// to a day. Only the last few full images stay in memory. A reset to another owner removes the old owner's images from memory.
 import { render } from 'preact';
 import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { databases, recordKeys } from '../../../rules/databases.ts';
@@ -107,7 +107,7 @@ async function readImage(address: string, maxBytes: number, signal: AbortSignal)
     }
     const bytes = await limit.wait(() => reply.blob());
     if (!bytes.type.startsWith('image/')) throw new Failure('返回内容不是图片');
-    // An incomplete or damaged image fails here and never reaches a cache.
+    // Decode the image before it reaches a cache, so that a damaged one isn't kept.
     const decoded = await createImageBitmap(bytes).catch(cause => Promise.reject(new Failure('图片加载失败', { cause })));
     decoded.close();
     return bytes;
@@ -171,7 +171,7 @@ export function createImageGalleryMedia<Image extends GalleryImage>(
 
   // ---- Cards
 
-  /** The cards near the view whose preview isn't loaded yet. */
+  /** The cards near the view whose preview hasn't begun to load. */
   const near = new Set<PreviewContainer>();
   let loading = 0;
   const watch = new IntersectionObserver(

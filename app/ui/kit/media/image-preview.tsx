@@ -1,5 +1,5 @@
-// Shows a picture at full size over the page. Pages use it for pictures that they have made. The main process opens links to
-// pictures here, too: otherwise the picture would replace the workspace.
+// Shows a large view of a picture over the page. The main process also opens links to pictures here: otherwise the picture would
+// replace the workspace.
 import './image-preview.css';
 import { onPageEvent } from '../../../rules/events.ts';
 import { publish } from '../publish.ts';

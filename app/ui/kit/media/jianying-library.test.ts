@@ -62,7 +62,7 @@ test('a change of account ends the transfer before the next chunk', async () => 
   expect([bridge.chunk.mock.calls.length, bridge.abort.mock.calls.length]).toEqual([1, 1]);
 });
 
-test('an archived shot is loaded only in the version and for the account that archived it', async () => {
+test('an archived shot is loaded only if its version and the account are still the same', async () => {
   desktop();
   const load = (version: number, owner = 'demo') =>
     loadWorkflowVideo({ assetId: 'v1', version, index: 3 }, { owner, projectId: 'p' }, signal);

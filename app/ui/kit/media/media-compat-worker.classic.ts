@@ -1,5 +1,5 @@
-// Converts media away from the page's own thread, on the user's machine: nothing is sent anywhere for conversion. One message
-// is one job; status lines may follow, then exactly one result or error. See `convert.ts` for the caller's side.
+// Converts media in a worker on the user's computer, so that the page doesn't freeze. Each message is one job. The worker answers
+// with status lines, then with one result or one error. See `convert.ts` for the caller's side.
 import { Failure } from '../../../rules/failure.ts';
 import { MP4_TOO_LONG, type MediaCompatJob, type MediaCompatReply } from './convert.ts';
 
@@ -82,7 +82,7 @@ function videoArguments({ quality, frameRate, bytes }: MediaCompatJob): string[]
   const steady = original && typeof frameRate === 'number' && frameRate > 0 && frameRate <= 120;
   return [
     ...['-map', '0:v:0', '-map', '0:a?', '-c:v', 'libx264', '-preset', 'ultrafast'],
-    // With 12 no loss is visible, even in dark scenes. Lower values need three times the space, and phones can't play videos
+    // With 12 no loss is visible, even in dark scenes. Lower values make much larger files, and phones can't play videos that are
     // made with 0.
     ...['-crf', original ? '12' : '20', '-pix_fmt', 'yuv420p', '-c:a', 'aac', '-b:a', '192k'],
     ...(original ? ['-vf', narrowedRange(bytes)] : []),
@@ -195,7 +195,7 @@ function run(library: Core, job: MediaCompatJob, recipe: Recipe, input: string, 
 
 worker.onmessage = async ({ data: job }) => {
   const { id } = job;
-  // Callers of other versions may name kinds that are unknown here: they all mean a video.
+  // Treat an unknown kind as a video: a page of another version may send one.
   const kind = Object.hasOwn(recipes, job.kind) ? job.kind : 'video';
   const recipe = recipes[kind];
   const isAudio = kind === 'audio' || kind === 'reference-audio';

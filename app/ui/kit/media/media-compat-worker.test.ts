@@ -6,7 +6,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** Runs the worker with a conversion library that fails after so many seconds. Gives the worker's error message. */
+/** Runs the worker with a conversion library that fails after `seconds`. Returns the worker's error message. */
 async function convertInVain(job: Partial<MediaCompatJob>, seconds: number): Promise<string | undefined> {
   vi.useFakeTimers({ toFake: ['performance'] });
   vi.resetModules();

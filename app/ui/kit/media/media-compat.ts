@@ -276,7 +276,7 @@ export function clear(): void {
   endSpareWorker();
 }
 
-/** Published by the pages that show task videos. */
+/** Published by the video page. */
 export const RozudovuMedia = Object.freeze({
   prepare,
   poster,

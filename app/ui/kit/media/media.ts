@@ -39,7 +39,10 @@ export const waitForEvent = (element: HTMLMediaElement, name: string): Promise<v
     once('error', () => reject(new Failure('媒体无法读取', element.error?.code === DECODE_ERROR ? { code: UNDECODABLE } : {})));
   });
 
-/** Gives `use` an element whose length and size are known, for at most `ms`. The element is always unloaded afterwards. */
+/**
+ * Passes `use` an element whose length and size are known, and unloads the element afterwards. Fails if loading and `use` take
+ * longer than `ms` together.
+ */
 export async function withMedia<T, Kind extends 'video' | 'audio'>(
   source: string | Blob,
   kind: Kind,

@@ -44,7 +44,7 @@ export const shrink = (picture: Picture, options: Encoding & { maxSide: number; 
 export const dataAddress = async (image: Blob): Promise<string> =>
   `data:${image.type};base64,${toBase64(new Uint8Array(await image.arrayBuffer()))}`;
 
-/** Tries every quality at every size, in the given orders, and gives the first data address that fits; null when none does. */
+/** Tries each size with each quality, in the given order. Returns the first data address that is short enough, or null. */
 export const shrinkToFit = (
   picture: Picture,
   options: Encoding & { maxSides: readonly number[]; qualities: readonly number[]; maxLength: number },

@@ -15,7 +15,7 @@ function followLink(address: string, name: string, outside: boolean): void {
   link.remove();
 }
 
-/** Hands bytes that the page made to the download manager. The address must outlive the click: the manager reads it later. */
+/** Gives the download manager bytes that the page has made. It reads the address after the click, so keep the address valid. */
 export function offerDownload(data: Blob, name: string, keepMs = 60_000): void {
   const address = URL.createObjectURL(data);
   followLink(address, name, false);
@@ -28,7 +28,7 @@ export interface GrowingFile {
   readonly end: DownloadEnd | null;
   /** Resolves when more can be written. After the file has ended, further bytes are dropped. */
   write(bytes: Uint8Array<ArrayBuffer>): Promise<unknown>;
-  /** Resolves when the file is on the disk, or when it is certain that it won't be. */
+  /** Ends the file, and resolves with the outcome of the download. */
   close(): Promise<DownloadEnd>;
   /** Cancels the file. Nothing of it stays on the disk. */
   cancel(): void;

@@ -1,5 +1,5 @@
-// Still pictures for lists of videos. A list never loads its videos: those in view get a small picture, from the caches, from the
-// local library, or from an early frame that a hidden element reads.
+// Still pictures for lists of videos. The videos in view get a small picture: from the caches, from the local library, or from an
+// early frame that a hidden element reads.
 import { HEADER_NAMES, resourceOf } from '../../../rules/cloud-paths.ts';
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { deadline } from '../../../rules/deadline.ts';
@@ -90,7 +90,7 @@ class PosterFailure extends Failure {
 
 const RETRYABLE_STATUSES = new Set([408, 425, 429]);
 
-/** Gets a frame from the local library, which has one for each of its videos. Older versions of the library answer 415. */
+/** Gets a frame of a video that is in the local library. Older versions of the library answer 415. */
 async function fromLibrary(source: string, owner: string, signal: AbortSignal): Promise<string> {
   const url = new URL(source, location.href);
   if (desktop.files()?.runtimeReady !== true || resourceOf(url, location.origin)?.kind !== 'libraryAsset') return '';
@@ -146,7 +146,7 @@ interface Job {
   making?: AbortController;
 }
 
-/** Gives videos that are in view their pictures, two at a time. */
+/** Gives the videos in view their pictures. At most two pictures are made at the same time. */
 export class VideoThumbnails {
   private readonly jobs = new Map<Element, Job>();
   private making = 0;

@@ -16,7 +16,7 @@ afterEach(() => vi.unstubAllGlobals());
 it.each([
   ['copies the mode before it sends the request', [status(500), models(true), saved], undefined],
   ['writes nothing while masking is off', [models(false)], undefined],
-  ['refuses on a desktop without the record', [models(true), status(404)], { stage: 'policy_sync', attempts: 1 }],
+  ['refuses when the desktop program can’t store the mode', [models(true), status(404)], { stage: 'policy_sync', attempts: 1 }],
   ['gives up after the first try without a session', [status(401)], { stage: 'policy_read', attempts: 1 }],
   ['refuses after a sign-out', [signOut], { error: '登录账号已切换，请在当前账号重新提交；视频尚未提交' }],
 ])('%s', async (_, answers, refusal) => {

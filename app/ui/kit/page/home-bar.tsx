@@ -1,5 +1,5 @@
-// The row at the top of every page that leads back to the home view. A window with the navigation rail at its side has no such
-// row. A page inside the workspace, or inside another page that has the row, doesn't add one.
+// A row at the top of a page, with the link back to the home view. A window with the navigation rail at its side has no such row.
+// A page inside the workspace, or inside another page that has the row, doesn't add one.
 import './home-bar.css';
 import { render, type VNode } from 'preact';
 import { onPageEvent } from '../../../rules/events.ts';

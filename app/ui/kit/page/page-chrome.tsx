@@ -1,5 +1,5 @@
-// The mascot and the theme switch in the header of secondary pages, the fixed backdrop behind every page, and the closing of
-// previews. Older versions let users choose their own background. What these versions left in the page or the store is removed.
+// The logo and the theme switch in the header of secondary pages, the fixed backdrop behind a page, and the closing of previews.
+// Older versions let users choose their own background. What these versions left in the page or the store is removed.
 import { onPageEvent } from '../../../rules/events.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { stored } from '../stored.ts';
@@ -26,7 +26,7 @@ function actionArea(): Element | null {
   return added;
 }
 
-/** Call it from the page's own module: the page theme then finds the switch and adds no second one. */
+/** Call this from the page's own module. `theme.ts` then finds the switch and doesn't add a second one. */
 export function installSecondaryChrome(): void {
   const { classList } = document.body;
   classList.add('studio-secondary');
@@ -78,7 +78,7 @@ export function installBackdrop(): void {
   oldBackground.onChange(restoreBackdrop);
 }
 
-/** Closes the preview on Escape, and when the page is left or the session ends: it would keep playing in the background. */
+/** Closes the preview on Escape, and when the page is left or the session ends. Otherwise it would play on in the background. */
 export function installPreviewGuard(preview: { isOpen(): boolean; close(): void }): void {
   const close = () => {
     if (preview.isOpen()) preview.close();

@@ -1,5 +1,5 @@
-// Connects every page to the window around it. The order of the listeners decides which one gets a click on a link first: the
-// rewards dialog, then the access check of team mode, then the frame client, which handles links to all other pages.
+// Connects a page to the window around it. The order of the listeners decides which one gets a click on a link first: the rewards
+// dialog, then the access check of team mode, then the frame client, which handles the links to other pages.
 import { publish } from '../publish.ts';
 import { retiredRoute } from '../../../rules/routes.ts';
 import { desktop } from '../desktop.ts';
@@ -16,7 +16,7 @@ export function installPageRuntime(): void {
   makeRoomForTitleBar();
 }
 
-/** For a work page that is opened directly in the desktop window: leaves room for the title bar, which moves the window. */
+/** Leaves room for the title bar when a work page is opened directly in the desktop window. */
 function makeRoomForTitleBar(): void {
   const { body, documentElement: root } = document;
   const canvas = document.getElementById('canvasApp') !== null;

@@ -34,7 +34,7 @@ export function allowPageUpdateWhen(idle: () => boolean): void {
   window.DaveduUiUpdatePage = idle;
 }
 
-/** True while the program restarts and the user has agreed to lose unsaved work. Pages then save nothing when they close. */
+/** True while the program restarts for an update and the user has agreed to lose unsaved work. */
 export function isDiscarding(): boolean {
   try {
     return (window.top as Window).DaveduUpdateRestart?.isDiscarding() === true;

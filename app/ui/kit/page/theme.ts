@@ -1,5 +1,5 @@
 // One theme for all pages. The choice is stored under one key. Each document applies it, and the store reports later changes.
-// `theme.classic.ts` runs this in the head, before the first paint.
+// `theme.classic.ts` installs the theme in the head, before the first paint.
 import sun from 'lucide-static/icons/sun.svg';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { shapesOf, svgElement } from '../design/svg.ts';

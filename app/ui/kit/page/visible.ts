@@ -52,7 +52,7 @@ interface PollOptions {
   hidden?: boolean;
   /** Events that ask for an immediate run. Coming into view always does. */
   on?: ('focus' | 'online' | 'hash')[];
-  /** Wait after the nth failure in a row, instead of `everyMs`. */
+  /** The time to wait after the nth failure in a row, instead of `everyMs`. */
   backOffMs?: (failures: number) => number;
 }
 

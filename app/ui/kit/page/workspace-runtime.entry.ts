@@ -1,5 +1,5 @@
-// What every page loads before its own script. The connection to the workspace takes over history and links, so no page script
-// may run before it.
+// What the workspace's pages load before their own scripts. The connection to the workspace takes over history and links, so no
+// page script may run before it.
 import '../design/tokens.css';
 import '../design/parts.css';
 import '../design/chrome.css';

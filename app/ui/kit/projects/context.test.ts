@@ -37,7 +37,7 @@ beforeEach(() => {
 afterEach(() => vi.unstubAllGlobals());
 
 describe('two accounts, one after the other', () => {
-  it('never shows a late list of the first to the second', async () => {
+  it('doesn’t show the second account a project list that was requested for the first', async () => {
     localStorage.setItem('rozudovu-project:lan', 's1');
     const late = lateReply();
     replies.push(listed(OTHER));
@@ -52,7 +52,7 @@ describe('two accounts, one after the other', () => {
     expect([choice('lan'), choice('mei')]).toEqual(['s1', '']);
   });
 
-  it('clears the project immediately after a sign-out, and reads nothing when the account is the same', async () => {
+  it('clears the project immediately after a sign-out, and doesn’t read the list again for the same account', async () => {
     localStorage.setItem('rozudovu-project:lan', 's1');
     const context = new ProjectContext();
     await context.setOwner('lan');
@@ -67,7 +67,7 @@ describe('two accounts, one after the other', () => {
   });
 });
 
-// The project in the address comes first. A canvas page never uses the stored choice. A choice that can't be used is forgotten.
+// The project in the address comes first. A canvas page doesn't use the stored choice. A choice that can't be used is forgotten.
 test.each([
   // address, page, stored choice, current project or error, choice afterwards
   ['/', 'studioRoot', 's1', 's1', 's1'],

@@ -24,7 +24,6 @@ export const isWebEdition = (): boolean => Boolean(readGlobal(window, 'DaveduWeb
 const isCanvasPage = (): boolean => location.pathname.includes('canvas');
 const isVideoPath = (path: string): boolean => (VIDEO_PATHS as readonly string[]).includes(path);
 
-/** The project that the page's address names. */
 export const projectIdInAddress = (): string => new URLSearchParams(location.search).get('project') ?? '';
 
 export function destination(): ProjectDestination {

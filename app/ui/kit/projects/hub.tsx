@@ -1,4 +1,4 @@
-// The project hub, the first view of every visit: make a project or open one. All that it shows comes from the project context.
+// The project hub, where the user makes a project or opens one. The projects come from the project context.
 import type { VNode } from 'preact';
 import { useEffect, useMemo, useState } from 'preact/hooks';
 import { nameKey } from '../../../rules/references.ts';
@@ -33,7 +33,7 @@ const SEARCH_FROM = 13;
 /** More than fit into a window. */
 const CARDS_AT_ONCE = 48;
 
-/** One formatter for all cards: making one costs more than drawing a card. */
+/** One formatter for all cards, because making one is slow. */
 const days = new Intl.DateTimeFormat('zh-CN');
 
 function lastChange({ updatedAt, createdAt }: LocalProject): string {
@@ -41,7 +41,7 @@ function lastChange({ updatedAt, createdAt }: LocalProject): string {
   return Number.isNaN(date.getTime()) ? '独立保存素材与创作记录' : `项目更新于 ${days.format(date)}`;
 }
 
-/** Returns the projects to show, the newest first. Projects without a date come last. */
+/** Returns the projects to show, the most recently changed first. Projects without a date come last. */
 function projectsFor(projects: readonly LocalProject[], next: ProjectDestination, kind: Kind): LocalProject[] {
   const fits = (project: LocalProject) => {
     const canvas = isCanvas(project);
@@ -200,7 +200,7 @@ function Shelf({ context, next, kind, query }: { context: ProjectContext; next: 
     [fitting, wanted],
   );
   const count = useGradually(found.length, `${next} ${kind} ${wanted}`);
-  // The context draws the hub after every step of the user. Cards that haven't changed are not drawn again.
+  // The context draws the hub often, so reuse the cards while their data is the same.
   const cards = useMemo(
     () =>
       found

@@ -1,4 +1,4 @@
-// Every project page runs this first, before the scripts of its feature, because they use what is published here.
+// `installProjects` must run before code that uses `window.DaveduProjects` or `window.rozudovuLibrary`.
 import { publish } from '../publish.ts';
 import { installLibraryClient } from '../assets/library-client.ts';
 import { isWebEdition, ProjectContext } from './context.ts';

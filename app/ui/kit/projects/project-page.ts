@@ -1,9 +1,9 @@
-// The start of a page that works in the project of its address: finds out who is signed in, and selects the project.
+// For a page whose address names a project: finds out who is signed in, and selects the project.
 import { Failure } from '../../../rules/failure.ts';
 import type { LocalProject } from '../contracts/projects.ts';
 import { request } from '../request.ts';
 
-/** The signed-in account, or empty when nobody is. */
+/** The signed-in account. Empty if nobody is signed in. */
 export async function readAccount(): Promise<string> {
   const { user } = await request<{ user?: { username?: unknown } | null }>('/auth/me', { timeoutMs: 15_000 });
   return typeof user?.username === 'string' ? user.username : '';

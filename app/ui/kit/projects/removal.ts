@@ -1,5 +1,5 @@
 /**
- * Removes a project from the list. Its files stay, and so does everything that was paid for. Running work doesn't prevent the
+ * Removes a project from the list. Its files stay, and tasks that were already sent continue. Running work doesn't prevent the
  * removal, but the question to the user then contains a warning.
  */
 import { databases } from '../../../rules/databases.ts';
@@ -47,7 +47,7 @@ function isChatRunning(owner: string, id: string): boolean {
     });
 }
 
-/** Throws if any work of the project is still running. The message names the first kind that was found. */
+/** Throws if it finds running work of the project. The message names the first kind that was found. */
 export async function checkProjectIdle(owner: string, id: string): Promise<void> {
   const running = (what: string) => new Failure(`这个项目${what}，请完成后再删除。`);
 

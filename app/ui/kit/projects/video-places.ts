@@ -7,7 +7,7 @@ import type { ProjectContext } from './context.ts';
 
 const works = () => readGlobal<DaveduLocalResults>(window.top, 'DaveduLocalResults');
 
-/** Adds the button "作品中心" to the toolbar of the task list, as its first one. */
+/** Adds the button "作品中心" to the toolbar of the task list. */
 function addWorksEntry(context: ProjectContext): HTMLElement {
   const entry = document.createElement('button');
   Object.assign(entry, { id: 'projectWorksEntry', type: 'button', className: 'btn quiet s', hidden: true });
@@ -49,7 +49,7 @@ function createWayBack(): (projectId: string) => void {
   };
 }
 
-/** Adds the button for the saved works. Returns a function that updates everything for the current project. */
+/** Adds the button for the saved works. Returns a function that updates the page for the current project. */
 export function installVideoPlaces(context: ProjectContext, home: HTMLElement): () => void {
   const entry = addWorksEntry(context);
   const heading = home.querySelector('header h2');

@@ -1,5 +1,5 @@
-// Adds the project's views to a page. Every page gets the project bar and the dialog "new project". The video page also gets the
-// project list, and its home view and links are updated for the current project.
+// Adds the project bar and the dialog "new project" to a page. The video page also gets the project list, and its home view and
+// links are updated for the current project.
 import './projects.css';
 import { render } from 'preact';
 import { Bar, keepCanvasBelow } from './bar.tsx';

@@ -1,4 +1,4 @@
-// Unpacks and decodes one prompt file away from the page's thread. One worker serves one file; the page ends it.
+// Unpacks and decodes one prompt file away from the page's thread. The page ends the worker after each file.
 import { Failure } from '../../../rules/failure.ts';
 import { pageFiles } from '../../../rules/page-files.ts';
 import type { WorkerAnswer } from './read.ts';

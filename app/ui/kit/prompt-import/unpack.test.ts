@@ -9,7 +9,7 @@ const bytesOf = async (path: string) => new Uint8Array(await readFile(path));
 const decoder = async () => (await bytesOf('node_modules/node-unrar-js/esm/js/unrar.wasm')).buffer;
 const sample = async (name: string, cut?: number) => new File([(await bytesOf(`tests/files/${name}`)).slice(0, cut)], name);
 
-/** The sample RAR, with its second file turned into a link as Unix packs one. */
+/** The sample RAR, with its second file changed into a Unix symbolic link. */
 async function rarWithLink(): Promise<File> {
   const data = await bytesOf('tests/files/prompts.rar');
   const header = new DataView(data.buffer, data.byteOffset + 0x52, 0x35);
@@ -63,7 +63,7 @@ test.each<[string, () => File | Promise<File>, string[]]>([
     ['内.zip / a.txt=甲'],
   ],
   ['a GB18030 text with any name', () => new File([Uint8Array.of(0xbe, 0xe7, 0xb1, 0xbe, 13, 10)], 'a.xyz'), ['a.xyz=剧本\r\n']],
-  ['a JSON list of other values than texts', () => json(['甲', 1]), ['a.json=["甲",1]']],
+  ['a JSON list of texts and numbers', () => json(['甲', 1]), ['a.json=["甲",1]']],
   [
     'an editor workflow',
     () => json(WORKFLOW),

@@ -1,4 +1,4 @@
-// Finds the prompts in a file of any kind, archives included. Nothing in an archive is run or written to disk. The number and
+// Finds the prompts in a text file, or in a ZIP or RAR archive. Nothing in an archive is run or written to disk. The number and
 // size of its files and the depth of nested archives are limited.
 import { createExtractorFromData } from 'node-unrar-js';
 import { Failure, messageOf } from '../../../rules/failure.ts';

@@ -7,7 +7,7 @@ afterEach(() => void vi.useRealTimers());
 // The simulated document's own Blob can't be read.
 vi.stubGlobal('Blob', (await new Response('').blob()).constructor);
 
-/** A library of two Skills whose requests get these answers. */
+/** A library of two Skills. `answer` gives the cloud's answers to its requests. */
 function library(answer: (id?: string) => Response, isEditing = () => false, skillPackage?: object) {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   vi.stubGlobal('RozudovuLocalFiles', { enabled: true, info: async () => ({ owner: 'lin' }) });

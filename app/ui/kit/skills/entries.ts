@@ -34,7 +34,10 @@ export interface SkillLibraryHost {
 
 export const entriesOf = (host: SkillLibraryHost): SkillEntry[] => promptRows(host.getAssets());
 
-/** Returns an entry's package without its lost files, and their paths. A lost `SKILL.md` is made again from the entry's text. */
+/**
+ * Returns an entry's package without the files that were lost, and the paths of the lost files. A lost `SKILL.md` is made again
+ * from the entry's text.
+ */
 export function packageOf({ skillPackage, prompt = '' }: SkillEntry): { skillPackage: SkillPackage | null; lost: string[] } {
   if (!skillPackage) return { skillPackage: null, lost: [] };
   const isLost = ({ path, data }: PackageFile) => data === null && path !== skillPackage.entry;

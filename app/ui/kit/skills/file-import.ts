@@ -1,5 +1,5 @@
-// Turns a chosen file or folder into a Skill's text or a package. Other files, such as PDFs and pictures, are kept unchanged,
-// beside a note that the user completes.
+// Turns a chosen file or folder into a Skill's text or a package. A file that is neither, such as a PDF or a picture, is kept
+// unchanged, with a note that the user completes.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import {
   decodeMarkedText,

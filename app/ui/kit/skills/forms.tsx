@@ -16,7 +16,7 @@ interface FormProps {
   /** The label of the save button. */
   saves: string;
   save(): unknown;
-  /** The button of the list that gets the focus when the form is cancelled. */
+  /** The CSS selector of the button that gets the focus when the form is cancelled. */
   opener: string;
   foot?: ComponentChildren;
   children: ComponentChildren;

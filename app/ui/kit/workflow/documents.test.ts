@@ -40,7 +40,7 @@ async function failedChange(kind: typeof fault) {
 it.each([
   ['before', 2],
   ['after', 1],
-] as const)('a change that is interrupted %s it was applied is applied exactly once after a reload', async (kind, count) => {
+] as const)('if the connection breaks %s the library saves a change, the change is saved exactly once', async (kind, count) => {
   await failedChange(kind);
   const { document, value } = await loaded();
   await document.flush();

@@ -110,7 +110,7 @@ export class ProjectDocument<Value = unknown> {
     this.write();
     this.onStatus('pending');
     clearTimeout(this.timer);
-    // `onStatus` has already reported a failure.
+    // `onStatus` reports failures.
     this.timer = setTimeout(() => this.flush().catch(() => {}), SEND_DELAY_MS);
   }
 
@@ -152,7 +152,7 @@ export class ProjectDocument<Value = unknown> {
       if (status === CONFLICT) this.blocked = true;
       if (FINAL_REFUSALS.includes(status)) {
         record.pending = null;
-        // Keep what another page has stored since then. The next check reports it.
+        // Another page may have stored its own text by now. Keep that text: the next check reports the conflict.
         if (localStorage.getItem(this.key) === this.storedText) this.write();
       }
       this.onStatus(this.blocked ? 'conflict' : 'error', error);

@@ -100,7 +100,7 @@ function RouteForm({ panel, route }: { panel: VideoQueuePanel; route: WorkflowVi
   );
 }
 
-/** Adds its button to the panel's options. */
+/** Adds the button that opens this dialog. */
 export class WorkflowVideoRouting {
   constructor(private readonly panel: VideoQueuePanel) {
     const place = panel.options.appendChild(document.createElement('span'));

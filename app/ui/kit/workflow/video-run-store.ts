@@ -60,7 +60,7 @@ export async function readRestore(key: string): Promise<Omit<RestoreRecord, 'key
   return record && 'journal' in record ? record : null;
 }
 
-/** Replaces the record of an earlier restore. Null removes it. */
+/** Replaces the record of an earlier restore. If `journal` is null, the record is removed. */
 export async function writeRestore(key: string, journal: unknown, committed = false): Promise<void> {
   await db.run(['runs'], 'readwrite', async tx => {
     if (journal === null) await tx.delete('runs', key);

@@ -5,8 +5,8 @@ import type { NovelScriptDraft, StudioAsset } from '../core/types.ts';
 import type { StudioContext } from '../studio/contract.ts';
 
 /**
- * Panels that only change pictures, voices or the catalog check `blocked`. Panels that set up a request check `locked`, which is
- * also true while a task changes what the page shows.
+ * Panels use `blocked` if they only change pictures, voices or the catalog. Panels that prepare a request use `locked`, which is
+ * also true while certain tasks run.
  */
 export type AssetHost = Pick<
   StudioContext,

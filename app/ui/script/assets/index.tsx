@@ -1,4 +1,4 @@
-// Puts the panels of characters, scenes, props and the art style together and hands them to the studio.
+// Creates the studio's panels for characters, scenes, props and the art style.
 import type { ComponentChildren } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
 import type { StudioAsset } from '../core/types.ts';

@@ -18,7 +18,6 @@ export const GENDER_OPTIONS = [
   { value: 'other', label: '其他' },
 ] as const;
 
-/** What a status line says. */
 export interface Status {
   text: string;
   error?: boolean;

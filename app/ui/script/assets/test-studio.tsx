@@ -95,7 +95,7 @@ export function stubLibrary(items: LibraryAsset[]) {
   return library;
 }
 
-/** Draws all panels of the asset step. `styles` answers the request for the public styles. */
+/** Draws the panels of the asset step or the style step. `styles` answers the request for the public styles. */
 export function showPanels(
   draft: NovelScriptDraft,
   items: LibraryAsset[] = [],
@@ -132,7 +132,7 @@ export function showPanels(
   return { host, panels, library };
 }
 
-/** Presses the newest enabled button whose name begins with this text. */
+/** Presses the last enabled button whose label or text begins with `name`. */
 export async function press(name: string): Promise<void> {
   const button = await vi.waitFor(() => {
     const found = [...document.querySelectorAll('button')].findLast(

@@ -17,7 +17,7 @@ import {
 import { assetOf, draftOf, episodeOf } from './test-drafts.ts';
 
 describe('the catalog', () => {
-  it('takes over the assets of older episodes, and is stored once', () => {
+  it('takes over the assets of older episodes, and stores each asset only once', () => {
     const first = assetOf('林雪');
     const draft = draftOf(
       episodeOf('甲', { assets: [first] }),

@@ -1,5 +1,5 @@
 // A project's characters, scenes and props are shared by all its episodes. The draft holds one catalog of asset versions. An
-// episode stores only which of them appear in it; its property `assets` reads them from the catalog.
+// episode refers to those that appear in it, and its property `assets` reads them from the catalog.
 import { Failure } from '../../../rules/failure.ts';
 import { EPISODE_ASSET_LIMIT } from '../../../rules/script/studio-assets.ts';
 import { isObject } from '../../../rules/records.ts';
@@ -34,7 +34,7 @@ const asAppearance = (asset: StudioAsset, ref: AssetRef | undefined): StudioAsse
   evidence: ref?.evidence ?? asset.evidence ?? [],
 });
 
-/** Gives archived episodes their own copies of their assets, because they must not change with the catalog. */
+/** Gives archived episodes their own copies of their assets, so that later changes to the catalog don't affect these episodes. */
 function freezeArchives(draft: CatalogDraft): void {
   for (const episode of (draft.archives ?? []).flatMap(archive => archive.episodes ?? [])) {
     if (!episode.assetRefs) continue;
@@ -104,7 +104,7 @@ function bindEpisode(draft: CatalogDraft, catalog: StudioAsset[], episode: Studi
     episode.assetRefs = stored.map(asset => migrateAsset(catalog, asset));
   }
   episode.assetRefs ??= [];
-  // Not enumerable, so no copy of the draft ever holds asset records inside an episode.
+  // Not enumerable, so that a copy of the draft doesn't contain the asset records once more for each episode.
   Object.defineProperty(episode, 'assets', {
     enumerable: false,
     configurable: true,

@@ -1,5 +1,5 @@
-// Cuts a script into pieces for requests. Pieces end after whole sentences, outside quotations and brackets, unless a fixed size
-// is given. Stored requests contain these pieces, so the characters and patterns below must not change.
+// Cuts a script into pieces for requests. Unless a fixed size is given, a piece ends after a sentence or before a scene heading,
+// outside quotations and brackets. Stored requests contain these pieces, so the characters and patterns below must not change.
 import { Failure } from '../../../rules/failure.ts';
 import { isFilled, skipSpace, splitsPair } from '../../../rules/text.ts';
 import { SHOT_TEXT_LIMIT } from './shot-fields.ts';
@@ -116,14 +116,14 @@ function fixedSizeChunks(text: string, size: number): string[] {
   return pieces;
 }
 
-/** The pieces of an extraction. */
+/** Cuts a script for the extraction of assets. */
 export const scriptChunks = (text: string, size?: number): string[] =>
   size === undefined ? chunkOnSourceBoundaries(text, AI_SPLIT_CHUNK_SIZE) : fixedSizeChunks(text, size);
 
-/** The pieces of a storyboard. */
+/** Cuts a script for a storyboard. */
 export const promptScriptChunks = (text: string): string[] => chunkOnSourceBoundaries(text, AI_SPLIT_CHUNK_SIZE);
 
-/** The whole sentences around one piece, which the model reads for continuity and makes no shots of. */
+/** Returns sentences before and after one piece. The model reads them for continuity, but makes no shots of them. */
 export function storyboardBatchContext(jobs: readonly { text: string }[], index: number): string {
   const before = jobs[index - 1]?.text ?? '';
   const after = jobs[index + 1]?.text ?? '';

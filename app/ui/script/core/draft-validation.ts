@@ -1,5 +1,5 @@
-// Checks a draft from a backup against every limit of the studio's records. The first broken rule refuses the whole draft. Don't
-// rely on the types here: every value may be anything.
+// Checks the studio's records in a draft from a backup. The first broken rule refuses the whole draft. Don't rely on the types
+// here: every value may be anything.
 import { ASSET_KINDS, isAssetKind } from '../../../rules/asset-kinds.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { TEMPLATE_LIMIT } from '../../../rules/prompt-files.ts';
@@ -252,7 +252,7 @@ function validateEpisode(draft: NovelScriptDraft, episode: StudioEpisode, projec
   validateShots(episode, projectId);
 }
 
-/** Throws if any part of the draft is invalid. The draft is changed even then, so don't use a draft that was refused. */
+/** Throws if the studio's records are invalid. The draft is changed even then, so don't use a draft that was refused. */
 export function validateStudioState(draft: NovelScriptDraft, projectId: string): void {
   validateSharedAssets(draft);
   bindSharedAssets(draft);

@@ -92,7 +92,7 @@ describe('batches', () => {
     [{ extractionKind: 'scene', extractionOptions: { scene: options } }, []],
     [{ extractionOptions: { character: options } }, ['assets']],
     [{ extractionTemplates: { character: { source: 'file', name: '模板', prompt: '提取' } } }, ['assets']],
-  ])('of these kinds become stale after the change %j: %j', (change, expected) => {
+  ])('after the change %j, these kinds are stale: %j', (change, expected) => {
     const episode = episodeOf('林雪来了。');
     const draft = draftOf(episode);
     set(draft, { extractionKind: 'character', extractionConfigVersion: 1 });

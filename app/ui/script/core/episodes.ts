@@ -1,4 +1,4 @@
-// Imports texts as episodes, and divides a text that holds several. Shots can be made only from a confirmed episode.
+// Imports texts as episodes, and divides a text that holds several. The user confirms a novel's episodes before shots are made.
 import { Failure } from '../../../rules/failure.ts';
 import { isFilled } from '../../../rules/text.ts';
 import { hasResults, isTooLongToAdapt } from './adaptation.ts';

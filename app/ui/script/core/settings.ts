@@ -1,4 +1,4 @@
-// The studio's settings with their defaults, the snapshot of them that a batch keeps, and the texts that are built from them.
+// The studio's settings with their defaults, the copy that each batch keeps, and the texts that are built from the settings.
 import { Failure } from '../../../rules/failure.ts';
 import { studioPromptText } from '../../../rules/prompt-display.ts';
 import { isObject, own } from '../../../rules/records.ts';
@@ -17,7 +17,7 @@ import type {
   StudioStageSnapshot,
 } from './types.ts';
 
-/** The presets of older drafts. They give the storyboard its style text while the draft has no style choice. */
+/** The style presets of older drafts. They are used while the draft has no `styleChoice`. */
 export const STYLES: readonly (readonly [id: string, label: string, description: string])[] = [
   ['none', '跟随剧本', '不预设画风，以剧本世界观为准'],
   ['ink', '国风水墨', '水墨层次、留白、山水意境，人物轮廓与动作清晰'],

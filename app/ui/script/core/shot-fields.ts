@@ -4,7 +4,7 @@ import { isObject } from '../../../rules/records.ts';
 import { cut, isFilled, isText, joins } from '../../../rules/text.ts';
 import type { ImportFormat, ShotFieldKey, ShotFields, ShotSlice } from './types.ts';
 
-/** The most characters in one text of a shot, and in the part of a script that one AI request sends. */
+/** The most characters in one text of a shot, and in one AI request's part of the script. Shots cut by hand may be longer. */
 export const SHOT_TEXT_LIMIT = 12000;
 
 export const SHOT_FIELDS: readonly { key: ShotFieldKey; label: string }[] = [
@@ -45,7 +45,7 @@ function templateFields(segment: string, separator: string, shotNumber: number):
   return { picture, startFrame, endFrame, video };
 }
 
-/** Cuts a text in the template's format into shots. Their texts keep all separators: joined, they are the given text again. */
+/** Cuts a text in the template's format into shots. If their texts are joined, they give the whole text, with its separators. */
 export function parseDelimitedShots(text: string, format: Partial<ImportFormat> = {}): TemplateShot[] {
   const { record = DEFAULT_IMPORT_FORMAT.record, field = DEFAULT_IMPORT_FORMAT.field } = format;
   if (!isFilled(text)) throw new Failure('请先填写需要解析的原文');

@@ -44,7 +44,7 @@ export function referenceExecutionText(value: unknown): string {
   return blanked + text.slice(blanked.length);
 }
 
-/** Whether the text really asks for the asset named here. The text's quotations must already be replaced by spaces. */
+/** Whether the text really asks for the asset named from `start` to `end`. Its quotations must already be replaced by spaces. */
 export function referenceMentionAllowed(text: string, start: number, end: number): boolean {
   const line = text.slice(start ? text.lastIndexOf('\n', start - 1) + 1 : 0, start);
   const before = line.split(CLAUSE_END).at(-1) ?? '';
@@ -88,7 +88,7 @@ export function checkStudioManualReferences(matches: readonly StudioAsset[], ref
   if (stray) throw new Failure(`「${assetLabel(stray.asset)}」的 @ 与本镜手选资产不一致，请核对后再导入`);
 }
 
-/** Returns the text for video generation, in which each tag uses the name of its image in the library. */
+/** Returns the text for video generation. If an asset has a library image, its tags use the name of that image. */
 export function studioReferenceDelivery(text: string, refs: readonly ShotReference[]): string {
   return refs.reduceRight((delivered, { asset, start, end }) => {
     const name = asset.stored?.name;

@@ -49,7 +49,7 @@ test.each<[string, object]>([
 test.each([
   ['too deep', deep(33)],
   ['too many values', Array(150_000).fill(0)],
-])('a draft that is too large for a file (%s) reports it, and can still be restored from a restore point', (_, extra) => {
+])('a draft that is too large for a backup file (%s) can still be restored from a restore point', (_, extra) => {
   const { text, restorable } = backupOf({ extra });
   expect(restorable).toBe(false);
   expect(() => parseNovelBackup(text, 'demo', 'p')).toThrow('备份结构过大或嵌套过深');
@@ -61,6 +61,6 @@ test.each<[string, 'length' | 'chapter', number[]]>([
   [`${'字'.repeat(4999)}😀${'字'.repeat(10)}`, 'length', [4999, 12]],
   [`${'字'.repeat(4499)}。${'字'.repeat(1000)}`, 'length', [4500, 1000]],
   [`${'字'.repeat(999)}\n第二章 夜\n${'字'.repeat(4500)}`, 'chapter', [1000, 4506]],
-])('the older mode cuts a novel into parts that cover it (%#)', (source, mode, lengths) => {
+])('the older mode cuts a novel into parts without losing text (%#)', (source, mode, lengths) => {
   expect(splitNovel(source, 5000, mode).map(part => part.text.length)).toEqual(lengths);
 });

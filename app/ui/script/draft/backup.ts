@@ -170,7 +170,10 @@ function checkPageFields(draft: JsonObject): void {
 const fitsFile = (raw: string): boolean =>
   raw.length * 3 <= BACKUP_LIMIT || (raw.length <= BACKUP_LIMIT && new TextEncoder().encode(raw).length <= BACKUP_LIMIT);
 
-/** Returns the draft of a backup, or throws the first error. Only files have a size limit: restore points are written by us. */
+/**
+ * Returns the draft of a backup, or throws the first error. Restore points have no size limit, because the program itself has
+ * written them.
+ */
 export function parseNovelBackup(
   raw: string,
   owner: string,
@@ -194,7 +197,7 @@ export function parseNovelBackup(
   checkPageFields(backup.draft);
   const draft = backup.draft as unknown as NovelScriptDraft;
   validateStudioState(draft, projectId);
-  // Stop the runs that were active during the backup. Otherwise the next start would send their requests without the user.
+  // Stop the runs that were active during the backup. Otherwise they would go on and send requests without asking the user.
   for (const plan of Object.values(draft.studioRuns ?? {})) if (plan.state === 'running') plan.state = 'stopped';
   return draft;
 }

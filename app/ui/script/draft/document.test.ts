@@ -3,7 +3,7 @@ import { NovelDocument } from './document.ts';
 
 const CONFLICT = '另一窗口更新了此草稿，请刷新后继续';
 
-test('a save stores the draft as it was at the call, and its restore point in the same transaction', async () => {
+test('a save stores the draft as it was at the call, and can keep the earlier draft as a restore point', async () => {
   const key = crypto.randomUUID();
   const doc = await NovelDocument.open(key);
   const draft = { name: '初稿' };

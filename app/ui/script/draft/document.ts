@@ -1,5 +1,5 @@
-// Stores one project's draft: saves in order, revisions and restore points. Older versions of the page kept the draft in
-// localStorage. That copy is read and watched, but never written.
+// Stores one project's draft, with revisions and restore points. Only one save runs at a time. Older versions of the page kept
+// the draft in localStorage. That copy is read and watched, but never written.
 import { Failure } from '../../../rules/failure.ts';
 import { pageFiles } from '../../../rules/page-files.ts';
 import { serial } from '../../../rules/queue.ts';
@@ -44,7 +44,7 @@ function snapshot<T>(value: T): T {
 export class NovelDocument {
   /** Saves that are queued or running. */
   pending = 0;
-  /** The first error of a save. All later saves fail with it, because the draft in memory isn't based on the stored one. */
+  /** The first error of a save. All later saves fail with it, because the stored draft no longer matches the one in memory. */
   error: Error | null = null;
   restorePoints: RestorePoint[] = [];
   onConflict: () => void = () => {};

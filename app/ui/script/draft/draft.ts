@@ -1,4 +1,3 @@
-// Functions for a whole draft.
 import { studioPending } from '../core/batches.ts';
 import { bindSharedAssets, validateSharedAssets } from '../core/catalog.ts';
 import type { NovelScriptDraft, OutlineBatch, OutlineJob, StudioEpisode } from '../core/types.ts';
@@ -32,7 +31,7 @@ export function clearedDraft(draft: NovelScriptDraft): NovelScriptDraft {
   };
 }
 
-/** Connects the episodes to the project's asset catalog. Throws if the catalog is broken. */
+/** Connects the episodes to the project's asset catalog. Throws if the catalog or an episode's link to it is invalid. */
 export function bindDraft(draft: NovelScriptDraft): NovelScriptDraft {
   bindSharedAssets(draft);
   validateSharedAssets(draft);

@@ -1,5 +1,4 @@
-// The input of a manual split and its preview. Every change of the input drops the preview, so that only shots that were shown
-// can be saved.
+// The input of a manual split and its preview. A change of the input drops the preview, so that an outdated split can't be saved.
 import { messageOf } from '../../../rules/failure.ts';
 import { isFilled } from '../../../rules/text.ts';
 import { needsScriptPreparation } from '../core/adaptation.ts';

@@ -1,5 +1,5 @@
-// Requests that are still without an answer, most of them from older versions of the page. They are never sent again: the page
-// only asks for their results.
+// Earlier requests whose results haven't been applied to the draft yet, most of them from older versions of the page. They are
+// never sent again: the page only asks for their results.
 import { Failure } from '../../../rules/failure.ts';
 import { isFilled } from '../../../rules/text.ts';
 import { type Answer, isRequestMissing, readStudioRequest } from '../../kit/durable-request.ts';

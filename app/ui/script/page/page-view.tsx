@@ -17,8 +17,8 @@ function Foot({ parts, draft }: { parts: PageParts; draft: NovelScriptDraft }): 
   const { saveIndicator } = page;
   const { step } = studio.view;
   const failed = saveIndicator === SAVE_FAILED;
-  // Most steps show the status in an activity box, but only until the next progress text. If saving has stopped, the status is
-  // shown here too.
+  // Most steps show the status in an activity box, where the next progress text replaces it. If saving has stopped, the status
+  // must stay visible, so it is shown here too.
   const tells = page.stopped() || step === 'style' || (step === 'batch' && page.statusLine.error);
   return (
     <footer class="foot">

@@ -1,5 +1,5 @@
-// The open draft and who may change it. The whole page reads and saves through this one object. After every wait, `guard` checks
-// that the account, the project and the stored draft are still those that the work began with.
+// The open draft, through which the whole page reads and saves. Code that has waited calls `guard` again: it throws if the
+// account or the project has changed, or if another window has changed the draft.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { checkProject } from '../../kit/assets/project-exchange.tsx';
 import { downloadSkillText } from '../../kit/media/save-text.ts';
@@ -158,7 +158,7 @@ export class ScriptPage {
 
   private startSave(options?: SaveOptions): Promise<void> {
     const { doc, draft } = this.guard();
-    // While `replace` stores another draft, a save of the old one would run after it and overwrite it.
+    // While `replace` stores another draft, the old one must not be saved: it would overwrite the new draft.
     if (this.replacing) throw new Failure('当前项目已变化，请重新选择');
     return this.follow(doc.save(bindDraft(draft), options));
   }

@@ -90,7 +90,7 @@ export function createWholeDraft(page: ScriptPage, models: Models) {
     clear,
     isEmpty: ({ source, episodes, outline, outlineBatch }: NovelScriptDraft) =>
       !source && !episodes.length && !outline && !outlineBatch,
-    /** Works after a conflict or a failed save too: that is when it is needed most. */
+    /** Also works after a conflict or a failed save, when a backup is needed most. */
     exportBackup: () =>
       page.attempt(() => {
         if (page.dead || !page.draft) throw new Failure('请先登录');

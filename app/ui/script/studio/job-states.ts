@@ -33,8 +33,8 @@ export function dropsWork(episode: StudioEpisode, shots: StudioShot[] = []): boo
 }
 
 /**
- * Joins the shots of the answered jobs. A shot that the episode has already stays as it is: the user may have edited it, or
- * paid for its description, before the rest of the text was split.
+ * Joins the shots of the answered jobs. Shots that are already in the episode stay as they are: the user may have edited them, or
+ * paid for their descriptions, before the rest of the text was split.
  */
 export function answeredShots(episode: StudioEpisode, batch: StudioBatch): StudioShot[] {
   const present = new Map(episode.shots?.map(shot => [shot.id, shot]));

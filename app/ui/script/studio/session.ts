@@ -35,7 +35,7 @@ export class StudioSession {
   private box = IDLE;
   private displayedTask: StudioTask | undefined;
   private displayedScope = '';
-  /** The last message that wasn't an error. It is removed when the user goes to another step. */
+  /** The last message that wasn't an error. It is removed when the user goes elsewhere in the studio. */
   private told = '';
 
   constructor(readonly host: StudioHost) {}
@@ -72,7 +72,7 @@ export class StudioSession {
     return this.processing || this.host.locked();
   }
 
-  /** On the shots and assets steps, only the task shown there locks editing. Other tasks can run at the same time. */
+  /** On the shots and assets steps, a task locks editing only while the step shows it. Other tasks can run at the same time. */
   locked(): boolean {
     const ownTaskOnly = this.view.step === 'shots' || this.view.step === 'assets';
     return this.blocked() || (ownTaskOnly ? this.currentTask()?.active === true : this.hasWork());

@@ -1,4 +1,5 @@
-// Shows an adapted episode's screenplay: in full until the episode has shots, then as one line that can be unfolded.
+// Shows an adapted episode's screenplay: in full until it is confirmed and the episode has shots, then as one line that can be
+// unfolded.
 import './screenplay.css';
 import type { VNode } from 'preact';
 import { useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
@@ -9,7 +10,7 @@ import { needsScriptReview } from '../core/adaptation.ts';
 import type { StudioEpisode } from '../core/types.ts';
 import type { PageParts } from '../page/parts.ts';
 
-/** The beginnings of lines that are set in the margin. */
+/** Line beginnings that are shown in the margin. */
 const MARGINS = [
   { kind: 'scene', mark: /^(?:\d{1,4}-\d{1,3}|第\s?[\d一二三四五六七八九十]{1,4}\s?场|场景\s?\d{1,3})[\s：:]+/ },
   { kind: 'action', mark: /^[△▲]\s*/ },

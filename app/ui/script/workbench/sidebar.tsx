@@ -1,4 +1,3 @@
-// The project's table of contents.
 import './sidebar.css';
 import type { VNode } from 'preact';
 import { useMemo, useState } from 'preact/hooks';
@@ -85,7 +84,7 @@ function EpisodeList({ studio, draft, search }: { studio: StudioContext; draft: 
     .map((episode, index) => ({ id: episode.id, title: episode.title, status: episodeStatus(episode), index }))
     .filter(({ index, title }) => `${index + 1} ${title}`.toLowerCase().includes(search));
 
-  // Drawn again only when one of the rows changes, because a novel may have hundreds of episodes.
+  // Cached, because a novel may have hundreds of episodes.
   const list = () => (
     <ol class="episodes" aria-label="剧集列表">
       {rows.map(({ id, title, status, index }) => (

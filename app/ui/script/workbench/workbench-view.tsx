@@ -170,7 +170,7 @@ function Project({ parts, draft }: Props): VNode {
 
 export function WorkbenchView({ parts, draft }: Props): VNode {
   const mode = parts.studio.plugins.workbench.intakeMode();
-  // The part behind the dialog isn't redrawn while the user types, but when the text is saved.
+  // The part behind the dialog isn't redrawn until the typed text is saved.
   const project = useRedrawUnless(mode !== null && parts.page.isTyping(), () => <Project parts={parts} draft={draft} />);
   return (
     <>

@@ -1,4 +1,4 @@
-// What the sign-in dialog knows beyond the account itself, and how its inputs are read.
+// The state of the sign-in dialog, and functions that read and write its fields.
 import { pageEvent } from '../../../rules/events.ts';
 import { element } from '../elements.ts';
 import { Store } from '../store.ts';
@@ -7,7 +7,7 @@ import { authState } from './state.ts';
 export type AuthMode = (typeof authState)['authMode'];
 
 class SignInForm extends Store {
-  /** Goes up whenever the dialog changes its mode. A code request that began in an earlier mode doesn't show its result. */
+  /** Goes up when the dialog changes its mode. A code request that began in an earlier mode doesn't show its result. */
   readonly revision: number = 0;
   /** The code of an invitation link. The first one wins, and it can't be edited. */
   readonly invitation: string = '';

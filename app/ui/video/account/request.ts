@@ -1,5 +1,5 @@
-// Sends requests for the signed-in account, and words their errors for the user. Only the reading of the task history is repeated
-// automatically, because it changes nothing and the list waits for it.
+// Sends the video page's requests to the cloud, and turns errors into messages for the user. Only reads of the task history are
+// retried automatically: they change nothing, and the list waits for them.
 import { customerErrorMessage } from '../../../rules/notice.ts';
 import { objectOf } from '../../../rules/records.ts';
 import { RequestFailure, request } from '../../kit/request.ts';

@@ -1,4 +1,4 @@
-// The account that is signed in, and what the sign-in dialog is open for.
+// The signed-in account, and the mode of the sign-in dialog.
 import { Store } from '../store.ts';
 
 export interface SignedInUser {

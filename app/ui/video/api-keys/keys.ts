@@ -75,11 +75,11 @@ const stateOf = (owner: string) => ({
   loaded: false,
   reading: false,
   readFailure: '',
-  /** What is typed for the next key. */
+  /** The name that is typed for the next key. */
   newName: '',
   /** The key that was created last in this page. */
   revealed: null as { id: string; value: string } | null,
-  /** Keys whose own request is under way. */
+  /** Keys that are being changed or deleted. */
   busy: new Set<string>(),
 });
 

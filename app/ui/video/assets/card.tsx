@@ -1,4 +1,4 @@
-// One asset in the library's grid. A card is redrawn only when something on it has changed.
+// One asset in the library's grid. A card whose data hasn't changed isn't redrawn.
 import { Component, type VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Button } from '../../kit/design/button.tsx';

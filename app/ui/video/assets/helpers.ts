@@ -13,7 +13,7 @@ export const fileStem = (name: string): string => name.replace(/\.[^./\\]+$/, ''
 
 const CHINESE = /[\u3400-\u9fff]+/;
 
-/** Returns a picture's name for prompts: the first Chinese words of its file name, or its plain letters if there are none. */
+/** Makes a picture's name for prompts: the first Chinese characters in its file name, or else its letters and digits. */
 export function extractChineseAssetName(name: string): string {
   const stem = fileStem(name);
   return CHINESE.exec(stem)?.[0] ?? (stem.replace(/[^\w-]/g, '').slice(0, 32) || 'asset');
@@ -42,7 +42,7 @@ export const makeUniqueAssetName = (base: string, ignoreId = '', mediaType: Asse
 export type AssetMediaType = 'image' | 'audio' | 'video';
 type Typed = Partial<Pick<PageAsset, 'mediaType' | 'type' | 'kind' | 'mimeType'>> | null | undefined;
 
-/** Sound is tested first: a record may name a sound file and still carry the type of its picture. */
+/** If the type and the MIME type of a record disagree, sound comes before video, and video before pictures. */
 export function assetMediaType(asset: Typed): AssetMediaType {
   const word = String(asset?.mediaType || asset?.type || asset?.kind || '').toLowerCase();
   const mime = String(asset?.mimeType ?? '').toLowerCase();
@@ -120,7 +120,7 @@ export function assetLibraryType(): LibraryTab {
   return TABS.includes(type) ? (type as LibraryTab) : 'image';
 }
 
-/** Names are compared in this form: in the search, in prompts and in batch shots. */
+/** The form in which names are compared. */
 export const automationAssetKey = (value: unknown): string =>
   String(value ?? '')
     .normalize('NFKC')

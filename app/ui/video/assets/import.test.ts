@@ -37,7 +37,7 @@ test('files are named before the first is saved, in the order of their names', a
   });
 });
 
-test('failed files stay visible, the others are saved, and the report mentions both', async () => {
+test('files that the disk refuses stay in the list, and the report counts saved, failed and ignored files', async () => {
   library.beforeSave = ({ name }) => {
     if (name?.startsWith('坏')) throw new Error('磁盘已满');
   };
@@ -90,7 +90,7 @@ test('"remove all" does nothing while a search hides assets', async () => {
   expect(asked).not.toHaveBeenCalled();
 });
 
-test('a removal that fails halfway removes what was confirmed and keeps the rest selected', async () => {
+test('if a removal fails halfway, the assets that are not yet removed stay selected', async () => {
   fill('a', 'b', 'c');
   const draft = asset('draft', { localSaved: false, pendingUpload: true });
   assetLibrary.set({ assets: [...assetLibrary.assets, draft], selectedAssetIds: new Set(['a', 'b', 'draft']) });

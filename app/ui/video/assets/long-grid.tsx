@@ -3,7 +3,7 @@
 import { Component, type VNode } from 'preact';
 import type { PageAsset } from './state.ts';
 
-/** Drawn before the size of a card is known; more than any window shows. */
+/** How many cards are drawn before their size is known. */
 const FIRST_CARDS = 120;
 /** How much is drawn above and below the view, in heights of the view. */
 const MARGIN = 1;

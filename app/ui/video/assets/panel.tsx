@@ -62,7 +62,7 @@ const isMediaTab = (tab: LibraryTab): tab is AssetMediaType => Object.hasOwn(TYP
 
 export function createReferenceLibraryCore({ mutate, save, upload, remove, load }: LibraryServices) {
   let view: HTMLElement | null = null;
-  /** The card that the keyboard is on. */
+  /** The id of the card that Tab stops at. */
   let active = '';
 
   const grid = () => element('assetGrid');

@@ -51,7 +51,7 @@ test.each([
   ['another asset', {}, { librarySourceUrl: '/api/library/assets/b/content?version=1' }, ''],
   ['another person', { sourceImageOwner: 'bob' }, {}, ''],
   ['a file that is gone', { mediaMissing: true }, {}, ''],
-])('a reference is previewed only from its own version of the library asset: %s', (_case, asset, item, address) => {
+])('a reference is previewed only from the asset version that it was made from: %s', (_case, asset, item, address) => {
   const dataUrl = '/api/library/assets/a/content?version=1';
   assetLibrary.set({
     assets: [{ id: 'a', name: '斗笠客', version: 1, localSaved: true, sourceImageOwner: 'lin', dataUrl, ...asset }],

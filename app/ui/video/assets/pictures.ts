@@ -1,6 +1,5 @@
-// Which addresses of a picture this page may load, and in which order. Pictures come from uploads, from the local library, from
-// files just picked, and from suppliers that use twenty names for the same field. When one address fails, the next is tried; when
-// the last one fails, the card says so.
+// Chooses which addresses of a picture this page may load, and in which order. Pictures come from uploads, the local library,
+// files just picked, and suppliers, which use many names for the same field. If one address fails, the next is tried.
 import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { isObject } from '../../../rules/records.ts';
 import { authState } from '../account/state.ts';
@@ -58,7 +57,7 @@ function loadableAddress(address: string): string {
 
 export function displayImageSources(value: unknown): string[] {
   const found = [referenceLibraryPreviewUrl(value, 'image'), ...mediaUrlStrings(value)].filter(isDisplayImageSource);
-  // A blob address ends with the page, so lasting addresses are tried first.
+  // A blob address works only until the page is closed, so other addresses are tried first.
   const inMemory = (address: string) => /^blob:/i.test(address);
   const ordered = [...found.filter(address => !inMemory(address)), ...found.filter(inMemory)];
   return [...new Set(ordered.map(loadableAddress))].filter(Boolean);

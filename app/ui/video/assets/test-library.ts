@@ -1,4 +1,4 @@
-// A library client for tests. The test decides what it stores and which calls fail.
+// A library client for tests. The test decides what the library contains and which calls fail.
 import { vi } from 'vitest';
 import type { LibraryAsset, LocalProject, RozudovuLibrary } from '../../kit/contracts/projects.ts';
 import { authState } from '../account/state.ts';

@@ -90,7 +90,7 @@ test('three pictures are read at a time, and none that have left the view', asyn
   expect([reads.map(read => read.address), most]).toEqual([[0, 1, 2, 8].map(at => address(`a${at}`)), 3]);
   expect(images.map(image => Boolean(image.src))).toEqual([0, 1, 2, 3, 4, 5, 6, 7, 8].map(at => [0, 1, 2, 8].includes(at)));
 
-  // This picture comes back into view, and only now is it read.
+  // This picture is read only when it comes back into view.
   seen(images.slice(3, 4), true);
   await settle();
   expect(reads.at(-1)?.address).toBe(address('a3'));

@@ -1,5 +1,5 @@
 // Small copies of library pictures, so that a grid of a thousand doesn't read a thousand originals. Only pictures near the view
-// are read, three at a time. The copies are stored for each account and version, so the next time nothing has to be read.
+// are read, three at a time. The copies are stored on the disk for the next time.
 import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { deadline } from '../../../rules/deadline.ts';
@@ -12,7 +12,7 @@ import { shrink } from '../../kit/media/picture.ts';
 import { signedInName } from '../account/state.ts';
 import type { PageAsset } from './state.ts';
 
-/** Enough for all pictures of a large project, both in memory and on the disk. */
+/** Enough for a large project. `bytes` applies only to the disk. */
 const CACHE_LIMITS = { previews: 1200, bytes: 20 * 1024 * 1024 };
 const READS_AT_ONCE = 3;
 const READ_MS = 45_000;
@@ -78,7 +78,7 @@ export class AssetThumbnails {
     return isFixed ? recordKeys.assetThumbnail(owner, url.href) : '';
   }
 
-  /** The address of a small copy, or the address itself if no copy may be stored. */
+  /** Returns the address of a small copy, or `address` itself if no copy may be stored. */
   preview(address: string, isWanted: () => boolean = () => true): Promise<string> {
     const key = this.key(address);
     const known = key ? this.urls.get(key) : address;
@@ -135,7 +135,7 @@ export class AssetThumbnails {
   private asked: string[] = [];
   private asking: Promise<Map<string, Blob | undefined>> | undefined;
 
-  /** Pictures come into view one row at a time, so the copies of a whole row are looked up in one transaction. */
+  /** Copies that are asked for at the same time are looked up in one transaction. */
   private stored(key: string): Promise<string | undefined> {
     const known = this.lookups.get(key);
     if (known) return known;
@@ -248,7 +248,7 @@ export class AssetThumbnails {
     }
   }
 
-  /** Makes the small copy from a picture that the caller already has, so that it never has to be read. */
+  /** Makes the small copy from a file that the caller already has, instead of reading the picture. */
   async seed(address: string, file: Blob): Promise<void> {
     const key = this.key(address);
     if (!key) return;

@@ -1,4 +1,4 @@
-// The asset library around its cards: heading, tabs, filters and the line below. It only draws; panel.tsx has the logic.
+// The parts of the asset library around its cards: heading, tabs, filters and footer. The logic is in panel.tsx.
 import type { ComponentChildren, VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
 import { Search } from '../../kit/design/field.tsx';

@@ -1,5 +1,4 @@
-// The batch that this page shows, and what all its operations share, such as the busy flag, the project's library and the notice.
-// Every change here tells the views to redraw.
+// The batch that this page shows, and what its operations share, such as the busy flag, the project's library and the notice.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { pause } from '../../../rules/waits.ts';
 import type { VideoServiceModel } from '../../kit/contracts/video.ts';
@@ -19,7 +18,7 @@ import { changeControl, readControl, StoredBatch } from './records/store.ts';
 
 export interface BatchNotice {
   text: string;
-  /** An error or the answer to a click is shown instead of the batch's state, a plain notice only if there is no state. */
+  /** `noticeLine` uses this to choose between the notice and the batch's state. */
   kind: 'plain' | 'answer' | 'error';
 }
 
@@ -119,7 +118,7 @@ export class BatchSession extends Store {
   replace(next: BatchRecord): void {
     const stored = this.requireStored();
     const { batch } = stored;
-    // Switch the old batch off. Otherwise another page that runs it would continue to pay for its shots, besides the new ones.
+    // Switch the old batch off. Otherwise another page could continue to run it, and the user would pay for both batches.
     if (next.id !== batch.id && this.controls(batch).running && !this.isRunningHere(batch))
       changeControl(batch.owner, batch.id, { running: false });
     stored.replace(next);
@@ -156,7 +155,7 @@ export class BatchSession extends Store {
     }
   }
 
-  /** Links the shots to all tasks that were made for them, here or in another page. Must come before any decision to pay. */
+  /** Links the shots to the tasks that were made for them, here or in another page. Call it before deciding whether to submit. */
   sync(): void {
     const stored = this.requireStored();
     if (!stored.sync()) this.superseded();

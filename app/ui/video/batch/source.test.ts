@@ -14,9 +14,9 @@ vi.mock('../assets/store.ts', async original => ({
 }));
 
 test.each([
-  ['another document', (source: BatchSource) => source.importFiles([new File(['["新"]'], '新.json')])],
-  ['another split', (source: BatchSource) => source.analyze()],
-])('a card of an old shot that is made again does not count for a shot of %s', async (_, change) => {
+  ['importing another document', (source: BatchSource) => source.importFiles([new File(['["新"]'], '新.json')])],
+  ['splitting the text again', (source: BatchSource) => source.analyze()],
+])('after %s, a repeated video of an old shot is not assigned to a new shot', async (_, change) => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   projectEditor.set({ projectEditorInitialized: true });
   taskList.set({ tasks: [] });

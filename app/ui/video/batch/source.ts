@@ -70,7 +70,7 @@ export class BatchSource {
     });
   }
 
-  /** Asks the question, if there is one. Returns the shown batch, or undefined if the user declines or the batch changes. */
+  /** Asks the question, if there is one. Returns undefined if the user declines, or if the batch is busy or no longer shown. */
   private async confirmedBatch(question: (batch: BatchRecord) => string): Promise<BatchRecord | undefined> {
     const { session } = this;
     if (session.busy || !session.current) return undefined;

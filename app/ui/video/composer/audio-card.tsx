@@ -1,5 +1,5 @@
-// A reference sound as a small player. Its card is kept as long as the sound is in the list, so playback continues when an upload
-// ends or the list is redrawn.
+// The card of a reference sound, with a small player. A sound keeps its card while it is in the list, so playback continues when
+// an upload ends or the list is redrawn.
 import { render, type VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
@@ -36,7 +36,7 @@ const options = new WeakMap<ReferenceAudioCard, AudioCardOptions>();
 
 // ---- Playing
 
-/** Plays the picked file as long as there is one, so that the end of its upload doesn't interrupt the sound. */
+/** Prefers the picked file, so that the end of its upload doesn't interrupt the sound. */
 function sourceOf(card: ReferenceAudioCard): string {
   const { item } = card;
   if (item.originalFile instanceof File) {
@@ -70,7 +70,7 @@ async function toggle(card: ReferenceAudioCard): Promise<void> {
   try {
     await player.play();
   } catch (error) {
-    // AbortError only means that another card was started or this one was stopped.
+    // An AbortError isn't a failure: playback was only interrupted, for example by another card.
     if (!(error instanceof DOMException && error.name === 'AbortError')) fail(card);
   }
 }

@@ -1,5 +1,5 @@
-// A prompt may name its subjects in a line such as "主体：小明=@，灯笼=@". Each "@" there becomes the reference of that name, as if it
-// had been chosen from the list. An "@" anywhere else isn't changed.
+// A prompt may name its subjects in a line such as "主体：小明=@，灯笼=@". An "@" there becomes the reference of that name if there
+// is one, as if the user had chosen it from the list. An "@" anywhere else isn't changed.
 import { automationAssetKey, isAudioAsset } from '../assets/helpers.ts';
 import { assetLibrary } from '../assets/state.ts';
 import { editor } from '../elements.ts';

@@ -1,7 +1,7 @@
 // The composer's drafts on disk. A draft contains the files of its references, and the browser copies every file at every write.
-// With a clip in the composer, each pause in typing would write a hundred megabytes, and a closing window has no time for that.
-// So the whole record is written only when its files change. Other changes go into a small record beside it, which contains a
-// unique mark instead of each file. If the files are small, the two records are merged a second later.
+// With a clip in the composer, each pause in typing could write a hundred megabytes, and a closing window has no time for that.
+// So while the files stay the same, changes go into a small record beside the large one. The small record contains a unique mark
+// instead of each file. If the files are small, the two records are merged a second later.
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';

@@ -1,4 +1,4 @@
-// One reference picture at full size over the page.
+// Shows one reference picture in a large view over the page.
 import type { VNode } from 'preact';
 import { DialogClose } from '../../kit/design/dialog.tsx';
 import { bindImageFallback } from '../assets/pictures.ts';

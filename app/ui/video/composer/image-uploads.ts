@@ -92,7 +92,7 @@ function captureUploadTarget(images: Images) {
   };
 }
 
-/** Uploads the pictures among the files into any list of references; `renderFn` redraws it. */
+/** Uploads the pictures among the files and adds them to `images`. `renderFn` redraws that list. */
 export async function uploadFilesToImageList(
   files: readonly File[],
   images: Images,

@@ -38,7 +38,7 @@ test.each([
   expect(editor.textContent?.endsWith(' ')).toBe(true);
 });
 
-test('the files of a dropped folder are taken once and keep their paths', async () => {
+test('a file that is dropped twice is taken once, and files of a dropped folder keep their paths', async () => {
   const file = (path: string) => ({
     isFile: true,
     fullPath: path,

@@ -1,5 +1,5 @@
-// Files and texts that are picked, dropped or pasted into a prompt. The text of documents is inserted where they were dropped.
-// Pictures and clips become references.
+// Files and texts that are picked, dropped or pasted into a prompt. Documents are inserted as text. Pictures and clips become
+// references.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isObject, stringOf } from '../../../rules/records.ts';
 import { assetMediaType } from '../assets/helpers.ts';

@@ -52,7 +52,7 @@ function isPresent(asset: PageAsset, options: ReferenceOptions): boolean {
 
 // ---- Saved assets, by their address
 
-/** Returns the asset's address if it is in this account's library, and an empty text for any other address. */
+/** Returns the asset's address if it points into the library, and an empty text otherwise. */
 function libraryAddress(asset: PageAsset): string {
   const address = asset.dataUrl || asset.url || '';
   if (!URL.canParse(address, location.href)) return '';

@@ -1,6 +1,5 @@
-// Each project has its own draft in the composer. It is saved when the user leaves the project and restored when they come back.
-// Work that began for one project never ends up in another. A stored draft is never overwritten before it has been read: until
-// then, new input is kept separately, and later both are joined.
+// Each project has its own draft in the composer. It is saved after edits and when the user leaves the project, and restored when
+// they come back. A stored draft is read before it is overwritten, so that both the stored content and new input are kept.
 import { recordKeys } from '../../../rules/databases.ts';
 import { onPageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
@@ -45,7 +44,7 @@ const unmergedDrafts = new Map<string, ProjectEditorDraft>();
 
 type Controls = Pick<ProjectEditorDraft, 'ratio' | 'model' | 'resolution' | 'duration' | 'count' | 'options'>;
 
-/** The draft's choices until the list of models is loaded. At a start, the list arrives after the draft. */
+/** The draft's choices, kept until the list of models is loaded. When the page opens, the list may arrive after the draft. */
 let pendingChoices: Controls | null = null;
 
 export function controls(): Controls {
@@ -86,7 +85,7 @@ export function captureProjectEditorDraft(scope = projectEditor.projectEditorSco
   return held?.draft && isSame(held.scope, scope) ? held.draft : readComposer(scope);
 }
 
-/** Adds the second draft to the first. If both have a picture of the same name, the second one is renamed, also in its prompt. */
+/** Joins two drafts. If both have a picture of the same name, the second draft's picture is renamed, also in the prompt. */
 export function joinDrafts(first: ProjectEditorDraft, second: ProjectEditorDraft): ProjectEditorDraft {
   const used = new Set(first.images.map(({ name }) => name));
   const images = second.images.map(image => ({ ...image, name: makeUniqueName(image.name, used) }));
@@ -261,7 +260,7 @@ function saveBeforeLeaving(scope: ProjectScope | null | undefined): void {
   void trackWrite(scope, loadStoredDraft(scope).catch(unsaved));
 }
 
-/** Clears everything that belongs to the previous project. */
+/** Removes the previous project's content from the composer and the dialogs. */
 function emptyPage(): void {
   clearTimeout(projectEditor.projectEditorSaveTimer ?? undefined);
   cancelPromptAssetScan();

@@ -1,5 +1,5 @@
-// Converts a prompt between text and the editor's content. The text is what is sent, stored and shown elsewhere. In it, a
-// reference is "@" and its name. Both directions use the same grammar, so converting back and forth changes nothing.
+// Converts a prompt between text and the editor's content. The text is what is sent, stored and shown elsewhere. In the text, a
+// reference is "@" and its name. Both directions use the same rules, so references survive converting back and forth.
 import { isDelimiter } from '../../../rules/references.ts';
 import { editor } from '../elements.ts';
 import { taskReferenceTokens } from '../tasks/images.ts';

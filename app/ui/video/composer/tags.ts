@@ -1,5 +1,5 @@
-// Reference tags: the chips in a prompt that stand for a picture, a sound or a clip. A tag stores only the id and name of its
-// item, so it stays valid when the item is uploaded again.
+// Reference tags: the chips in a prompt that stand for a picture, a sound or a clip. A tag refers to its item by id and name, so
+// it stays valid when the item is uploaded again.
 import { iconElement } from '../../kit/design/icon.tsx';
 import { type AssetMediaType, assetMediaType } from '../assets/helpers.ts';
 import { bindImageFallback } from '../assets/pictures.ts';
@@ -51,7 +51,7 @@ export function createRefTag(item: Referable): HTMLElement {
   picture.draggable = false;
   if (type === 'image') showThumbnail(picture, item);
 
-  // Use an icon, not a letter: an input method would write text typed right after the tag into the button.
+  // Use an icon, not a letter. Otherwise, text that is typed with an input method right after the tag would land in the button.
   const remove = document.createElement('button');
   remove.type = 'button';
   remove.title = '删除引用';

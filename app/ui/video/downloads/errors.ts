@@ -78,7 +78,7 @@ export async function requireVideoReply(reply: Response): Promise<void> {
   throw error;
 }
 
-/** True when the video exists on the cloud but can't be read yet. */
+/** True if the error says that the video isn't ready yet. */
 export function isPendingVideo(error: unknown): boolean {
   const code = String(factsOf(error).code ?? '').toLowerCase();
   return (

@@ -1,4 +1,4 @@
-// Short notices about downloads: one on the page and one inside the preview player. Each new notice replaces the older one.
+// Short notices about downloads, on the page or inside the preview player. In each place, a new notice replaces the previous one.
 import { publicNoticeText } from '../../../rules/notice.ts';
 import { toast } from '../../kit/design/toast.tsx';
 

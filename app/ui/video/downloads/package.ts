@@ -1,4 +1,4 @@
-// "一键打包": the chosen videos as one ZIP package, with a list of those that didn't arrive.
+// "一键打包": saves the chosen videos as one ZIP package, which also lists the videos that couldn't be downloaded.
 import { Failure } from '../../../rules/failure.ts';
 import { fileName } from '../../../rules/file-names.ts';
 import { pageFiles } from '../../../rules/page-files.ts';

@@ -30,7 +30,7 @@ export const manualDownloadState = {
   legacy: new Map<string, DownloadRecord>(),
   pending: null as Promise<void> | null,
   lastAt: 0,
-  /** Goes up with every change. A refresh that began before a change must not overwrite it. */
+  /** Goes up when `remember` stores a record. A refresh that began earlier must not overwrite that record. */
   revision: 0,
 };
 

@@ -1,4 +1,4 @@
-// Reads dropped and pasted files. Browsers report folders in two ways, and a picture from a web page only by its address.
+// Reads dropped and pasted files. Browsers report folders in two ways, and some pictures of web pages only by their address.
 import { Failure } from '../../../rules/failure.ts';
 import { base64ToBytesClient, isImageFile } from './kinds.ts';
 
@@ -13,7 +13,7 @@ export function setDroppedFilePath(file: File, path: string): DroppedFile {
   return Object.assign(file, { relativePath: path.replace(/^\/+/, '') });
 }
 
-/** Names that begin with an ASCII character come first. The Chinese collation alone would put them last. */
+/** Names that begin with an ASCII character come first. The Chinese collation alone would put Latin letters last. */
 const nonAsciiStart = (path: string) => Number(!/^[\x20-\x7e]/.test(path));
 const collation = new Intl.Collator('zh-CN');
 export const sortFilesByPath = <F extends DroppedFile>(files: readonly F[]): F[] =>
@@ -103,7 +103,7 @@ function unique<F extends DroppedFile>(files: readonly F[], key: (file: F) => un
 
 type WithHandle = DataTransferItem & { getAsFileSystemHandle?(): Promise<FileSystemHandle | null> };
 
-/** Reads all parts of the drop during its event, because they can't be read later. */
+/** Takes everything out of `drop` before the first `await`, because the browser empties `drop` after the event. */
 export async function collectDataTransferFiles(drop: DataTransfer): Promise<DroppedFile[]> {
   const attempt = <T>(read: () => T): T | null => {
     try {

@@ -30,7 +30,7 @@ const FILTERS = [
   { value: 'failed', label: '失败' },
 ] as const;
 
-/** Finds a task's row in the list that the page last read from the cloud for its expiry warning. */
+/** Finds a task in the list that was last read for the expiry warning. */
 type LatestRow = (taskId: string) => JsonObject | undefined;
 
 const reload = (): Promise<void> => loadUserVideoHistory({ reset: true, refreshStatuses: true });

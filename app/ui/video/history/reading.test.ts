@@ -26,7 +26,7 @@ test('a refresh updates the eight newest unfinished rows, three at a time, and a
   expect(history.tasks.filter(row => row.status !== 'succeeded').map(row => row.taskId)).toEqual(['t8', 't9']);
 });
 
-test('a page that arrives after the history was cleared changes nothing', async () => {
+test('a reply that arrives after the history was cleared changes nothing', async () => {
   vi.stubGlobal('fetch', async () => {
     clearUserVideoHistoryState();
     return Response.json({ tasks: rows });

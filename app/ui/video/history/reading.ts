@@ -1,5 +1,5 @@
-// Reads the history page by page and brings unfinished rows up to date. After rows have been removed, or the list has been read
-// from the start, answers to earlier requests are ignored.
+// Reads the history page by page and brings unfinished rows up to date. An answer is ignored if rows have been removed since its
+// request, or the list has been read from the start.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { pool } from '../../../rules/queue.ts';
 import { stringOf } from '../../../rules/records.ts';
@@ -24,7 +24,7 @@ export async function fetchUserVideoHistoryPage(cursor = ''): Promise<{ tasks: H
   return { tasks: reply.tasks.map(normalizeHistoryTask), nextCursor: stringOf(reply.nextCursor ?? reply.next_cursor).trim() };
 }
 
-/** The account's list may be older than a task's own answer, so it never removes a result that is already known. */
+/** The account's list may be older than a task's own answer, so a video that is already known stays. */
 function merged(old: HistoryTask, row: HistoryTask): HistoryTask {
   const finished = old.status === 'succeeded' && old.videoUrl && statusFits(row.status, 'active');
   return {
@@ -114,7 +114,7 @@ export async function refreshUserVideoHistoryStatuses({ silent = false } = {}): 
   const query = async (row: HistoryTask) => scope.current() && refreshOneUserVideoHistoryTask(row, { quiet: true });
   const updated = await Promise.all(rows.map(row => places.run(undefined, () => query(row))));
   if (!scope.current()) return;
-  // The list gets a video's address only once the cloud has recorded the finished task.
+  // Read the list again: it gets a video's address only after the cloud has recorded the finished task.
   const page = await fetchUserVideoHistoryPage().catch(() => null);
   if (!scope.current()) return;
   if (page) {

@@ -28,7 +28,7 @@ test.each([
   expect([historyFindVideoUrl(record, 'video'), historyFindImageUrl(record, 'cover')]).toEqual([video, cover]);
 });
 
-test('a wrapped record becomes a row that expires a day after it was made', () => {
+test('a wrapped record becomes a row that expires one day after `created_at`', () => {
   const task = { task_id: 't', state: 'running', duration_ms: 5000, parameters: { ratio: '9:16' } };
   const row = normalizeHistoryTask({ task, cost: '0.5', created_at: '2025-03-05T10:00:00Z', reconciliation_required: true });
   expect(row).toMatchObject({ taskId: 't', status: 'processing', expiresAt: '2025-03-06T10:00:00.000Z' });

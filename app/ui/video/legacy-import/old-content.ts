@@ -21,7 +21,7 @@ export type LegacyItem = { key: string; name: string } & (
   | { type: 'task'; source: VideoTaskRecord }
 );
 
-/** Written before the copy is saved: a second try saves under the same id, so there is never a second copy. */
+/** Written before the copy is saved, so that a second try uses the same id and makes no second copy. */
 interface LegacyImportRecord {
   id: string;
   projectId: string;
@@ -143,7 +143,7 @@ export class OldContent {
       await this.copyAs(id, sourceKey, source, projectId);
     } catch (error) {
       if (objectOf(error).status !== 410 || !this.isCurrent) throw error;
-      // The earlier copy is in the recycle bin, and the library never takes its id again.
+      // The earlier copy is in the recycle bin, and the library refuses its id.
       await window.rozudovuLibrary?.discardPending(id);
       await this.copyAs(crypto.randomUUID(), sourceKey, source, projectId);
     }

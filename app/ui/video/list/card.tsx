@@ -1,5 +1,5 @@
-// One task as a card of the list. Thousands may be listed, so only cards near the view are filled and kept up to date. They are
-// redrawn only when their content has changed, so that a playing video isn't interrupted and the focus stays.
+// One task as a card of the list. Thousands may be listed, so only cards near the view are filled and kept up to date. Their
+// content is redrawn only when it has changed, so that a playing video isn't interrupted and the focus stays.
 import { Component, createRef, type VNode } from 'preact';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import type { VersionGroup } from '../versions/groups.ts';

@@ -27,7 +27,7 @@ const CHUNK = 100;
 
 type ClearAction = typeof clearAllTasksNow | typeof clearSelectedTasks;
 
-/** Asks the user, then clears exactly the tasks that the question was about, even if the list has changed by then. */
+/** Asks the user, then clears. Tasks added while the question is open are kept, unless the whole account's list is cleared. */
 export async function confirmDeleteAction(action: ClearAction | unknown): Promise<void> {
   if (typeof action !== 'function') return;
   const world = () => [authState.user?.username, taskList.taskClearGeneration, currentGenerationProjectId()].join('\n');

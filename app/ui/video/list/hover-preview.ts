@@ -1,4 +1,4 @@
-// A small silent player, shown beside a card while the mouse rests on the card's video. At most one is open at a time.
+// A small silent player, shown over the page while the mouse rests on a card's video. At most one is open at a time.
 import './hover-preview.css';
 import { onPageEvent } from '../../../rules/events.ts';
 import { taskPlaybackUrl } from '../../../rules/playback.ts';
@@ -18,7 +18,7 @@ interface HoverState {
   src: string;
   /** Shown while there is no `src`. */
   message: string;
-  /** Width divided by height, until the video's own ratio is known. */
+  /** Width divided by height. Used until the video's own ratio is known. */
   ratio: number;
 }
 

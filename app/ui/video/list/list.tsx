@@ -1,5 +1,5 @@
-// "任务与作品": the tasks of the open project as cards. Every change of a task redraws the list, many times a minute and with
-// thousands of cards. So a redraw compares plain values and updates only the cards whose content has changed.
+// "任务与作品": the tasks of the open project as cards. Every change of a task redraws the list, which can have thousands of
+// cards. So a redraw compares plain values and updates only the cards whose content has changed.
 import './list.css';
 import { render, type VNode } from 'preact';
 import { onPageEvent } from '../../../rules/events.ts';
@@ -119,7 +119,7 @@ function noCards(): VNode {
 
 // ---- Drawing
 
-/** A window never shows more cards than this. */
+/** A window usually shows fewer cards than this. */
 const CARDS_IN_VIEW = 12;
 
 /** A new object for the same task gets a new card, because the buttons of the old card act on the old object. */

@@ -16,7 +16,7 @@ export interface TaskStatus extends TaskPresentation {
 export interface CardContext {
   services: TaskServices;
   works: DaveduLocalResults | undefined;
-  /** The desktop program keeps records of downloads. */
+  /** Whether the desktop program keeps records of downloads. */
   downloads: boolean;
 }
 

@@ -63,7 +63,7 @@ test('a catalog row is read with any of the known field names', () => {
   expect(read({ media_types: 'video', supportsVideo: false }).capabilities.video).toBe(false);
 });
 
-test('the chosen resolution stays chosen when the catalog changes or spells it differently', () => {
+test('the chosen resolution stays chosen if the catalog spells it differently', () => {
   const tiers = (...names: string[]) => renderDerodoModels([{ id: 'm', resolutions: names }]);
   const saved = (value: string) => localStorage.setItem('rozudovu_derodo_resolution_v1:m', value);
   for (const [value, names, result] of [
@@ -198,7 +198,7 @@ test('a failed refresh keeps the models usable, but an expired sign-in disables 
   expect(asked).toHaveBeenCalledTimes(5);
 });
 
-test('models of a progressive catalog can be used as soon as their own group has answered', async () => {
+test('a model can be used as soon as its own part of the catalog has loaded', async () => {
   let answer = (_reply: Response) => {};
   const slow = new Promise<Response>(resolve => {
     answer = resolve;

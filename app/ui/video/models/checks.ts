@@ -1,6 +1,6 @@
-// Reads the model tables: what a model offers, and whether a task may be sent with it. All checks run before a paid request. A
-// check may refuse a task but never changes it: the task may fit again after the next refresh of the models, and a change of
-// model must not lose the user's references.
+// Reads the model tables: what a model offers, and whether a task may be sent with it. A check may refuse a task, but doesn't
+// change it: the task may fit again after the next refresh of the models, and a change of model must not lose the user's
+// references.
 import { unitPrice } from '../../../rules/prices.ts';
 import { own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
@@ -142,7 +142,7 @@ export function validateTaskModelCatalog(model: string): void {
   );
 }
 
-/** Which field of a model's record limits each kind of reference. */
+/** Which field of a model's record limits the reference sounds, and which the reference clips. */
 export const CLIP_LIMITS = [
   { kind: 'audio', limit: 'maxAudios', label: '音频' },
   { kind: 'video', limit: 'maxVideos', label: '视频' },

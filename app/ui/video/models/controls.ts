@@ -1,5 +1,5 @@
 // The controls around the generate button: pickers of model, resolution and duration, the price, and whether a video can be
-// ordered right now. A line beside the button says what is missing, because a disabled button can't explain itself.
+// ordered right now. A line beside the button says what is missing.
 import { billingUnit, moneyText } from '../../../rules/prices.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { stored } from '../../kit/stored.ts';
@@ -80,7 +80,7 @@ function showPrice(model: string, ready: boolean, loading: boolean, required: nu
   say(cost, `${unit} × ${each}${chosenCount()} 条 `, result, hasUnlimitedCredits() ? ' · 管理员免扣费' : '');
 }
 
-/** Replaces the content only if the text is different, because screen readers announce every replacement. */
+/** Replaces the content only if the text is different, because screen readers may announce every replacement. */
 function say(element: Element, ...parts: (string | Element)[]): void {
   const text = parts.map(part => (typeof part === 'string' ? part : part.textContent)).join('');
   if (element.textContent !== text) element.replaceChildren(...parts);
@@ -186,7 +186,7 @@ function showHint(button: HTMLButtonElement, text: string, canReload: boolean): 
   if (line.dataset.shown === shown) return;
   line.dataset.shown = shown;
   line.hidden = !text;
-  // The status line must not say that the page is ready while this line says what is missing.
+  // The status line must not say that the page is ready while the hint says what is missing.
   const status = element('statusLine');
   const idle = '准备就绪';
   if (status?.textContent === (text ? idle : '')) status.textContent = text ? '' : idle;

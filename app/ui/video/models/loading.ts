@@ -1,5 +1,5 @@
-// Reads the model list: one load at a time for each account and service. Models that are ready stay usable while others load
-// or have failed, and a failed refresh never looks like an empty list.
+// Reads the model list: one load at a time for each account and service. Ready models stay usable while others load or after
+// others have failed. A failed refresh leaves the models in the list, but may mark them as unavailable.
 import { messageOf } from '../../../rules/failure.ts';
 import { isObject, objectOf, stringOf } from '../../../rules/records.ts';
 import { authState } from '../account/state.ts';
@@ -105,7 +105,7 @@ const isTransient = (error: unknown) => {
 };
 
 class CatalogRun {
-  /** True once the list of models has been read. Later failures concern only the details of single models. */
+  /** True once the cloud has given a valid list of models. */
   private manifestRead = false;
 
   constructor(
@@ -178,7 +178,7 @@ class CatalogRun {
     });
   }
 
-  /** Asks for each provider's models separately, so that some can be used while others are still loading. */
+  /** Asks for each group of models separately, so that some can be used while others are still loading. */
   private async readGroups(manifest: Rows): Promise<Rows> {
     const before = byId(published());
     const kept = byId(videoModels.modelManifestEntries);

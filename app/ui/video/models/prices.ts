@@ -1,4 +1,3 @@
-// What a video costs.
 import { billingUnit } from '../../../rules/prices.ts';
 import { element } from '../elements.ts';
 import { modelBillingModeFor } from './catalog.ts';

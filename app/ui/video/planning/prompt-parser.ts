@@ -51,7 +51,7 @@ const DECLARATION = /^(?:主体|出场人物|人物|角色|场景|背景|道具|
 
 // ---- Rows
 
-/** Returns the rows of a prompt. A line is a row, but if a bracket is still open at its end, the next line belongs to it too. */
+/** Returns the rows of a prompt. Each line is a row, but while a bracket is open, the next line belongs to the same row. */
 function rowsOf(source: string): [start: number, end: number][] {
   const rows: [number, number][] = [];
   let start = 0;

@@ -1,5 +1,5 @@
-// Plans which of the project's assets a batch shot uses. Nobody watches a running batch, so issues don't stop it: they are worded
-// as reminders. The fingerprint shows whether prompt, assets or choices have changed since the run was started.
+// Plans which of the project's assets a batch shot uses. A batch may run while nobody watches it, so issues don't stop it: they
+// are worded as reminders. The fingerprint shows whether the prompt or the assets have changed.
 import { own, stringOf } from '../../../rules/records.ts';
 import { nameKey } from '../../../rules/references.ts';
 import type { ReferenceKind } from '../../kit/contracts/video.ts';

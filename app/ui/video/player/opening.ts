@@ -1,6 +1,6 @@
-// Plays one video, from its address to its first frame. Videos come from several places, may be huge or unfinished, or may have a
-// form that this browser can't decode. If the player reports an error, or reports nothing for too long, the video is read once as
-// a whole and converted if necessary. If that fails too, the copy on this computer is played.
+// Opens a video in the player. Videos come from several places, and may be huge, unfinished, or in a format that this browser
+// can't decode. If the player reports an error, or reports nothing for too long, the whole video is read once and converted if
+// necessary. If it can't be read, the copy on this computer is played.
 import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { unload } from '../../kit/media/media.ts';
 import { prepare } from '../../kit/media/media-compat.ts';
@@ -52,7 +52,7 @@ function taskOf(address: string): { id: string; isOriginal: boolean } {
 export class Opening {
   private readonly over = new AbortController();
   private readonly openedAt = Date.now();
-  /** The address that is played: first the video's own, later perhaps that of the copy on this computer. */
+  /** The video's own address, or later perhaps the address of the copy on this computer. */
   private active: string;
   private localCopy: string;
   private recovering = false;
@@ -134,7 +134,7 @@ export class Opening {
 
   // ---- The watchdog
 
-  /** Each event of the player restarts the timer. It ends after a silence, or when the time for showing a frame is over. */
+  /** Restarts the timer. It runs out when the player is silent for too long, or when the time for showing a frame is over. */
   private watch(): void {
     clearTimeout(this.watchdog);
     if (this.recovering || this.over.signal.aborted) return;

@@ -1,4 +1,4 @@
-// The two views that only contain links: the tools of a project, and the services for the account.
+// Two overviews: the tools of a project, and the services for the account.
 import type { VNode } from 'preact';
 import { Icon, type IconName } from '../../kit/design/icon.tsx';
 

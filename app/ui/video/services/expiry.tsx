@@ -51,7 +51,7 @@ function openSaveDialog(tasks: readonly VideoTaskRecord[]): void {
   void openSelectedDownloadModal();
 }
 
-/** Shows the warning whenever it is needed. Returns a function that finds the cloud's latest row of a task. */
+/** Shows and updates the warning. Returns a function that finds a task in the cloud's last answer. */
 export function installExpiryNotice(): (taskId: string) => JsonObject | undefined {
   let held = { owner: '', rows: new Map<string, JsonObject>() };
   let readAt = 0;

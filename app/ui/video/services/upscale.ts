@@ -1,5 +1,5 @@
 // The cloud may upscale a finished video before anyone may use it. While a task has an upscaling job, only the result of that job
-// may be played, saved or downloaded. So everything that shows or fetches a video asks `primary` first.
+// may be played, saved or downloaded. So code that shows or fetches a video must ask `primary` first.
 import { onPageEvent } from '../../../rules/events.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { isObject, objectOf, own, stringOf } from '../../../rules/records.ts';

@@ -1,4 +1,4 @@
-// Handles a click on the generate button: makes paid tasks of what is in the composer, or says on the status line why not.
+// Handles a click on the generate button: creates paid tasks from the composer's content, or says on the status line why not.
 import { messageOf } from '../../../rules/failure.ts';
 import { customerErrorMessage } from '../../../rules/notice.ts';
 import { money, moneyText } from '../../../rules/prices.ts';

@@ -1,6 +1,6 @@
-// The queue of all paid video tasks of the page. Tasks are stored before they are sent, and start in the order in which they were
-// made. When the cloud is full, all of them wait. `submitQueuedTask` changes a task's status before its first `await`, so the
-// queue can't start a task twice.
+// The page's queue of paid video tasks. Tasks are stored before they are sent. Older tasks are sent first, unless they have to
+// wait. When the cloud is full, the whole queue waits. `submitQueuedTask` changes a task's status before its first `await`, so
+// the queue can't start a task twice.
 import { messageOf } from '../../../rules/failure.ts';
 import { backOff } from '../../../rules/waits.ts';
 import { refreshLoginStatus } from '../account/credits.ts';
@@ -47,14 +47,14 @@ const CAPACITY_CODES = new Set([
 ]);
 
 interface EnqueueOptions {
-  /** The new tasks are placed directly above this one. */
+  /** New tasks are placed directly above this one, unless they are copies of an earlier task. */
   insertAfter?: VideoTaskRecord | null;
   statusText?: string;
   /** The `taskClearGeneration` that the caller saw. If the task list was cleared after that, nothing is queued. */
   generation?: number;
 }
 
-/** Queues the tasks, except those that were cancelled or cleared. If one of them is invalid, none is queued. */
+/** Queues the tasks, without those that were cancelled or cleared. If one of the remaining tasks is invalid, none is queued. */
 export function enqueueTasks(tasks: readonly VideoTaskRecord[], options: EnqueueOptions = {}): boolean {
   const current = taskList.taskClearGeneration;
   if (!tasks.length || taskList.taskClearInFlight || (options.generation ?? current) !== current) return false;

@@ -33,7 +33,7 @@ type ReferenceItem = ReferenceImageItem | ReferenceMediaItem;
 /** Fields of image, audio and video references. The reference's type says which of them are used. */
 type AnyItem = Partial<Omit<ReferenceImageItem, 'frameRole'> & Omit<ReferenceMediaItem, 'type'>>;
 
-/** One reference of a task; `index` is its place among the task's distinct images, or among its clips. */
+/** One reference of a task; `index` is its place among the task's distinct images, or in `task.media`. */
 interface TaskReference {
   item: ReferenceItem;
   index: number;
@@ -209,7 +209,7 @@ interface OwnSource {
   private: boolean;
 }
 
-/** Where the item is on this origin. An address of another origin is never changed: that would break a signed one. */
+/** Where the item is on this origin. An address of another origin stays as it is: a change would break a signed address. */
 function sourceOf(item: AnyItem, type: Kind): OwnSource | 'foreign' {
   const address = addressOf(item, type);
   const url = URL.canParse(address, location.href) ? new URL(address, location.href) : null;

@@ -25,7 +25,7 @@ import { taskSelection } from '../tasks/selection.ts';
 import { taskList } from '../tasks/state.ts';
 import { processTaskQueue } from './queue.ts';
 
-/** Values that are given, even empty ones, replace those of the old task. */
+/** Values given here replace those of the old task. */
 interface RegenerateOverrides {
   label?: string;
   prompt?: string;
@@ -43,8 +43,8 @@ const firstId = (task: Known): string => idsOf(task)[0] ?? displayId(task);
 const groupOf = (task: Known): string => task.versionGroupId || firstId(task);
 
 /**
- * Returns a function that returns true if a task is already being made again. Stored tasks without a card count too. To check a
- * whole list of tasks, call this only once.
+ * Returns a function that returns true if a task is already being made again. This includes stored tasks that have no card. To
+ * check a whole list of tasks, call this only once.
  */
 export function pendingResubmissions(): (task: VideoTaskRecord) => boolean {
   const shown = new Set(taskList.tasks.flatMap(idsOf));

@@ -1,4 +1,3 @@
-// The state of the submission queue.
 import { Store } from '../store.ts';
 
 type Timer = ReturnType<typeof setTimeout>;

@@ -34,7 +34,7 @@ function slow(world: World, path: string, ms = 10_000) {
   };
 }
 
-test('a click makes the chosen number of tasks and costs what was shown', async () => {
+test('a double click makes one task, and the task costs the price that was shown', async () => {
   const [world, page] = await start();
   const { list, account, tables, storage, selects, prices, generation } = page;
   const [model = ''] = Object.keys(tables.videoModels.modelCapabilities);

@@ -1,5 +1,5 @@
-// Sends one paid video task to the cloud exactly once. The task and its key are stored on disk before the request is sent. If the
-// outcome is uncertain, the task is looked up by that key and never sent again.
+// Sends one paid video task to the cloud. The task and its key are stored on disk before the request is sent. If the outcome is
+// uncertain, the task is looked up by that key and not sent again.
 import { objectOf, stringOf } from '../../../rules/records.ts';
 import { fieldOf, isPending, taskId } from '../../../rules/task-reply.ts';
 import { cut } from '../../../rules/text.ts';
@@ -159,7 +159,7 @@ export function derodoMediaFromTask(task: VideoTaskRecord): SubmittedMedia[] {
   const entry = (type: string, label: string, item: { url?: string; name?: string; originalName?: string }) => {
     const url = item.url?.trim() ?? '';
     if (!/^https?:\/\//i.test(url)) throw new VideoFailure(`${label}“${item.name || '未命名'}”没有可访问的 HTTP(S) 地址`);
-    // The cloud's history shows the reference under the name that the prompt calls it by.
+    // Sent so that the cloud's history shows the reference with its name from the prompt.
     const name = cut((item.name || item.originalName || '').trim(), 160);
     return { type, url, ...(name ? { name } : {}) };
   };
@@ -278,7 +278,7 @@ export function isDerodoSubmissionTimeout(error: unknown): boolean {
   return submissionOutcomeUnknown === true || status === 408 || (status >= 500 && status <= 599);
 }
 
-// ---- Request records: where prompts and references of older stored tasks are found again
+// ---- Request records. They fill gaps in older stored tasks, such as a missing prompt.
 
 export function failureSummary(error: unknown): object {
   const facts = factsOf(error);

@@ -1,4 +1,4 @@
-// Selects the references that a task of the batch runner may be sent with. Other tasks have no `automationReferences`.
+// Selects the references that may be sent with a task of the batch runner. Other tasks have no `automationReferences`.
 import { isObject, stringOf } from '../../../rules/records.ts';
 import { nameKey } from '../../../rules/references.ts';
 import type { ReferenceKind } from '../../kit/contracts/video.ts';

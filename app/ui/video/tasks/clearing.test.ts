@@ -97,7 +97,7 @@ test('selected cards are deleted in groups of a hundred, and stay if the cloud r
   expect(cards()).toHaveLength(4);
 });
 
-test('a refused card that is deleted in one page also disappears from the other page', async () => {
+test('when the card of a refused task is deleted in one page, it also disappears from the other page', async () => {
   world.cloud.arm('refuse', { status: 402, match: POST });
   generate(page);
   await page.passTime(1000);
@@ -142,7 +142,7 @@ test('in a project, a regenerated video is a new version, and only one is genera
   expect(regenerateTask(source!)).toBe(false);
 });
 
-test('without projects, a regenerated video replaces its card, and the old card never comes back', async () => {
+test('without projects, a regenerated video gets a new card, and the old card doesn’t come back after a restart', async () => {
   const [source] = generate(page);
   await page.passTime(MINUTE);
   page.regeneration.regenerateTask(source!);

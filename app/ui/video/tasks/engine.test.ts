@@ -13,7 +13,7 @@ async function openPage(world: World): Promise<Page> {
   return page;
 }
 
-/** Expects at most one task and one charge, nothing sent twice, and a card that shows the true state. */
+/** Expects at most one task and one charge, repeated requests only while the service was full, and a card with the true state. */
 function expectOneTask(world: World, page: Page, key: string) {
   const posts = world.cloud.log.find({ ...POST, key });
   const made = [...world.cloud.inside.tasks.tasks.values()].filter(task => task.key === key);
@@ -50,7 +50,7 @@ test.each<[trouble: string, scenario?: ScenarioName, options?: ScenarioOptions]>
   ['the cloud has to confirm the task', 'video.reconcile', { ms: 40_000 }],
   ['the cloud has to confirm the task but doesn’t send its id', 'video.reconcile', { ms: 40_000, noId: true }],
   ['the session has expired', 'signed-out'],
-])('when %s, one click makes only one task, even if the page dies at any moment', async (_trouble, scenario, options) => {
+])('when %s, one click makes at most one task, even if the page dies at any moment', async (_trouble, scenario, options) => {
   // Kill the page at its first contact with the cloud or the disk, then at its second, and so on. If there is other trouble too,
   // every third contact is enough, because most contacts are the same as without the trouble.
   for (let contacts = 1, survived = false; !survived; contacts += scenario ? 3 : 1) {

@@ -1,7 +1,7 @@
-// The account's task list as it is stored for the next start. For each task it contains what finds the task again (the cloud's id
-// or the idempotency key) and what the user typed. Results are read again from the cloud. The stored list also prevents paying
+// Stores the account's task list for the next start: for each task, what the user typed, and the cloud's id or the idempotency
+// key, by which the program can find the task again. Results are read again from the cloud. The stored list also prevents paying
 // twice: a request is sent only after its key is on the disk. If the page closes during the request, the task comes back as
-// "reconciliation_required" and is never sent again.
+// "reconciliation_required" and isn't sent again.
 import { Failure } from '../../../rules/failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../../rules/records.ts';
 import { uid } from '../ids.ts';
@@ -274,7 +274,7 @@ function writeChunks(candidates: readonly (Chunk | null)[]): boolean {
 export const writeStoredTaskEntries = (entries: readonly (StoredTaskRow | StoredTaskEntry | null)[]): boolean =>
   writeChunks(entries.map(entry => entry && chunkOf(rowOf(entryFrom(entry as unknown as JsonObject)))));
 
-/** Called after every change of a task. Entries without a card are kept as they are. A card replaces its stored copy. */
+/** Stores the task list. Entries without a card are kept as they are. A card replaces its stored copy. */
 export function persistTaskList(): boolean {
   if (!storageReady()) return refuse(taskStorageKey() || taskList.taskStorageModuleUnavailable ? 'unavailable' : 'account');
   const replaced = replacedTaskIds();
@@ -334,7 +334,7 @@ const REASONS: Partial<Record<PersistenceFailure, string>> = {
 export const taskPersistenceFailureMessage = (): string =>
   `本机任务记录保存失败：${REASONS[taskList.taskPersistenceFailure ?? ''] ?? '原因尚未确认，请保留当前窗口并联系管理员排查'}；视频尚未提交`;
 
-// ---- Tasks replaced by a regeneration: they stay in the cloud's billing and history, and never come back as cards
+// ---- Tasks replaced by a regeneration: they stay in the cloud's billing and history, but don't come back as cards
 
 let replacedIds: { text: string; ids: Set<string> } = { text: '', ids: new Set() };
 

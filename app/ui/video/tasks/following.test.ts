@@ -116,7 +116,7 @@ test('thousands of tasks are restored from the history, and a sync that changes 
   expect({ drawn: page.drawn, written: page.written }).toEqual({ drawn: before.drawn, written: before.written });
 });
 
-test('while the cloud is out of reach, a task is queried less often, but never given up', async () => {
+test('while the cloud is out of reach, a task is queried less often, but not given up', async () => {
   const task = await runningTask();
   const outage = world.cloud.arm('refuse', { status: 503, times: 5, match: { task: task.parentTaskId } });
   const messages = new Set<string>();
@@ -159,7 +159,7 @@ test.each<[answer: string, scenario: 'refuse' | 'not-json', options: object, aft
   expect(task).toMatchObject({ status: 'processing', error: '' });
 });
 
-test('a task that the cloud and the history refuse to show waits for the user, who is told not to pay again', async () => {
+test('a user who was signed out is asked to sign in and query the task again, not to generate it again', async () => {
   const task = await runningTask();
   world.cloud.arm('signed-out');
   await page.passTime(2 * MINUTE);
@@ -191,7 +191,7 @@ test('a disk that is full stops the submission before anything is sent', async (
   });
 });
 
-test('a start restores unfinished tasks immediately, and finished ones only when the list is scrolled to them', async () => {
+test('a start restores all unfinished tasks, but not yet all finished ones', async () => {
   const entry = (id: number, status: string) => ({ parent_task_id: `gone-${id}`, status, task_no: `${id}`, request_time: id });
   const stored = Array.from({ length: 12 }, (_, n) => entry(n + 1, n < 5 ? 'succeed' : 'processing'));
   page.entries.writeStoredTaskEntries(stored as never);
@@ -207,7 +207,7 @@ test('a start restores unfinished tasks immediately, and finished ones only when
   expect(cards()).toHaveLength(12);
 });
 
-test('a late answer for the previous account changes nothing, and its polling ends', async () => {
+test('after a change of account, polling stops and a late answer changes nothing', async () => {
   const task = await runningTask();
   const { tasks } = world.cloud.inside;
   const quick = world.person.fetch;

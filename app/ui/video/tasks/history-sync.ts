@@ -1,6 +1,6 @@
-// The cloud's task history is the lasting record of an account's videos, the stored list is only a cache. This file merges the
-// history into the list: finished videos come back after the stored list was lost, and the cloud's final states are taken over.
-// A row belongs to a task only if the cloud's id or the idempotency key is the same, never because of prompt, number or time.
+// Merges the cloud's task history into the page's task list: videos come back if the stored list was lost, and the cloud's final
+// states are taken over. A row belongs to a task only if the cloud's id or the idempotency key is the same, never because of
+// prompt, number or time.
 import { onPageEvent } from '../../../rules/events.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';
 import { statusWord, words } from '../../../rules/task-status.ts';
@@ -119,7 +119,7 @@ export async function reconcileTaskHistoryIdentities(): Promise<void> {
       task.identityLookupAt = now;
       const answer = await lookupSubmission(task.idempotencyKey).catch(() => null);
       if (!current() || !taskIsActive(task)) return false;
-      // The user has deleted the card in another page. Without this, it would come back at the next start.
+      // The user has deleted the card in another page. If this page kept it, the card would come back at the next start.
       if (answer?.state === 'deleted' && hasEnded(task)) dropDeletedTask(task);
       if (answer?.state !== 'found' || !answer.taskId) return false;
       attachSubmittedTaskIdentity(task, answer.taskId);
@@ -129,7 +129,7 @@ export async function reconcileTaskHistoryIdentities(): Promise<void> {
   if (attached.some(Boolean) && current()) persistTaskList();
 }
 
-/** Returns a function that tells whether the account and the list are still the same as now. */
+/** Returns a function that tells whether the account and the list are still the same as at this call. */
 function sameAccountAndList(): () => boolean {
   const generation = taskList.taskClearGeneration;
   const owner = authState.user?.username;
@@ -337,7 +337,7 @@ function unknownNames(rows: readonly HistoryRow[]): Set<string> {
   return new Set(names.filter(Boolean));
 }
 
-/** Merges one page. New tasks are inserted after `anchor`, the last task of the previous page. */
+/** Merges one page of the history. New tasks are inserted after `anchor`, the last task of the previous page. */
 function mergePage(rows: readonly HistoryRow[], bindings: LocalBindings, anchor: VideoTaskRecord | null): VideoTaskRecord | null {
   const known = lookups();
   const replaced = replacedTaskIds();
@@ -445,7 +445,7 @@ export function syncVisibleTaskHistory(): void {
 
 const WORKERS = 3;
 
-/** "同步记录": reads the account's history, then queries every unfinished task that isn't polled. */
+/** "同步记录": reads the account's history, then queries unfinished tasks that aren't polled. */
 export async function syncStoredTaskOutcomes(): Promise<void> {
   const button = element('refreshTaskHistoryBtn');
   if (!authState.authenticated || taskList.taskClearInFlight || button?.disabled) return;

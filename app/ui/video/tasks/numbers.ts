@@ -1,4 +1,4 @@
-// Task numbers. A label may end in a copy index: 12(2) is the second copy of task 12.
+// Task numbers. A label may end in an index: 12(2) is the second video with the number 12.
 import type { VideoTaskRecord } from './record.ts';
 
 type Numbered = { taskNoLabel?: unknown; taskNo?: unknown; requestIndex?: unknown };

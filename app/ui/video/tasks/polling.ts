@@ -1,5 +1,5 @@
 // Follows an accepted task until its result: one loop for each task queries the cloud while the task is "processing". A failed
-// query only means that reading failed. It never marks the generation as failed, and the user is told not to pay again.
+// query doesn't mark the task as failed, because the cloud may still be making the video.
 import { messageOf } from '../../../rules/failure.ts';
 import { backOff } from '../../../rules/waits.ts';
 import { refreshLoginStatus } from '../account/credits.ts';
@@ -26,8 +26,6 @@ export const pollingTaskIds = new Set<string>();
 
 export const DERODO_POLL_INTERVAL_MS = 8_000;
 export const MAX_CONSECUTIVE_POLL_FAILURES = 6;
-
-// ---- The loop
 
 const HISTORY_WAIT_MS = 60_000;
 const wakes = new WeakMap<VideoTaskRecord, () => void>();

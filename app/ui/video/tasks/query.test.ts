@@ -24,7 +24,7 @@ test.each<[answer: object, final: boolean, after: Partial<VideoTaskRecord>]>([
     true,
     { status: 'succeed', videoUrl: VIDEO },
   ],
-  // A supplier's success doesn't count for the customer until there is a playable video.
+  // A task that is reported as done, but without a playable video, keeps waiting for its video.
   [
     { status: 'done', video_url: 'https://cdn.example/cover.jpg' },
     false,
@@ -67,7 +67,7 @@ test.each<[payload: object, found: string]>([
   [{ anything: 'https://a.example/v1/videos/abc/content' }, 'https://a.example/v1/videos/abc/content'],
   [{ result: { files: [{ content_type: 'video/mp4', href: 'https://a.example/f' }] } }, 'https://a.example/f'],
   [{ thumb: 'https://a.example/a.png', providerUrl: ` ${VIDEO} ` }, VIDEO],
-])('the address of the video in %o is found', (payload, found) => {
+])('%o is searched for the address of the video', (payload, found) => {
   expect(derodoVideoUrl(payload)).toBe(found);
 });
 

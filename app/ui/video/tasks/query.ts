@@ -1,5 +1,5 @@
-// Queries tasks and applies the cloud's answers to them. Unless it is archived, a task counts as successful only when it has a
-// playable video address.
+// Queries tasks and applies the cloud's answers to them. A task that isn't archived counts as successful only when it has a video
+// address.
 import { customerErrorMessage, isInsufficientComputeError } from '../../../rules/notice.ts';
 import { isObject, type JsonObject, objectOf, stringOf } from '../../../rules/records.ts';
 import { fieldOf, taskReply } from '../../../rules/task-reply.ts';
@@ -181,7 +181,7 @@ interface HistoryPage {
   has_more?: boolean;
 }
 
-/** Reads the account's history page by page. Each cursor is read only once, so the reading always comes to an end. */
+/** Reads the account's history page by page. Stops at a cursor that was read before. Otherwise the reading would never end. */
 export async function* historyPages(): AsyncGenerator<JsonObject[], void> {
   const seen = new Set<string>();
   let cursor = '';

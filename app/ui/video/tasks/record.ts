@@ -1,5 +1,5 @@
-// One video task of the page: one card of the task list, from the moment the user asks for a video until its result or failure
-// is known. Everything that works on tasks works on these same objects.
+// The video tasks of the page. Each is shown as a card in the task list. The page's modules share the task objects and change
+// them in place.
 import { own } from '../../../rules/records.ts';
 import { describe } from '../../../rules/task-presentation.ts';
 import { refusal } from '../failure.ts';
@@ -58,7 +58,7 @@ export interface ReferenceMediaItem {
   libraryReference?: boolean;
 }
 
-/** The additional data of a task that the batch runner has made. */
+/** Additional data for a task of a batch. */
 export interface AutomationReferences {
   bindingVersion?: 2;
   policyVersion?: 1;
@@ -103,9 +103,9 @@ export type TaskStatus =
   | 'submit_failed';
 
 interface StatusRules {
-  /** The outcome is known. The task is no longer queried, and its video may be generated again. */
+  /** The task is over, so its video may be generated again. */
   hasEnded: boolean;
-  /** Such a task is stored even without an id from the cloud, because then only this computer knows it. */
+  /** A task without an id from the cloud is stored too, because the cloud may not know it. */
   isStoredWithoutId: boolean;
   /** A task without an id may still have been accepted, so the cloud is asked by the task's key. */
   isAskedByKey: boolean;
@@ -125,7 +125,7 @@ const STATUSES: Record<TaskStatus, StatusRules> = {
   submit_failed: { hasEnded: true, isStoredWithoutId: true, isAskedByKey: true, isAskedById: false },
 };
 
-/** The rules for a task's status; none for a word that only older versions have stored. */
+/** The rules for a task's status. Empty for an unknown status, which an older version may have stored. */
 export const rulesFor = ({ status }: { status: string }): Partial<StatusRules> => own(STATUSES, status) ?? {};
 
 export const hasEnded = (task: { status: string }): boolean => rulesFor(task).hasEnded ?? false;
@@ -329,7 +329,7 @@ export function makeGenerationTask(args: NewTask): VideoTaskRecord {
   };
 }
 
-/** The card of a stored task until its details are read again. */
+/** Makes a task from a stored entry. A task that the cloud has accepted is "restoring" until its details are read again. */
 export function makePlaceholderTask(entry: StoredTaskEntry): VideoTaskRecord {
   const { localId, parentTaskId, localOnly, images, automationReferences } = entry;
   const uncertain = entry.status === 'reconciliation_required';
@@ -352,7 +352,7 @@ export function makePlaceholderTask(entry: StoredTaskEntry): VideoTaskRecord {
   };
 }
 
-/** Images as they are stored: previews, picked files and upload data stay in memory. */
+/** Images as they are stored, without picked files, local previews and upload data. */
 export const serializableTaskImages = (images: readonly ReferenceImageItem[] | null | undefined): ReferenceImageItem[] =>
   (images ?? []).map(image => ({
     ...(image.frameRole === 'first_frame' || image.frameRole === 'last_frame' ? { frameRole: image.frameRole } : {}),
@@ -394,7 +394,7 @@ export function imagesForGenerateRequest(images: readonly ReferenceImageItem[]):
   return stored;
 }
 
-/** Returns a text that changes whenever the card would look different. */
+/** Returns a text with the details that the card shows, to tell whether an answer of the cloud has changed them. */
 export function taskRenderSignature(task: VideoTaskRecord): string {
   const { text, badge, hint } = describe(task);
   const options = task.options ?? {};

@@ -1,5 +1,5 @@
 // Restores an account's tasks after a start or a change of account. Unfinished tasks come first, a few at a time. Finished ones
-// follow only when the user scrolls to them, so a long history doesn't slow down the start.
+// follow when the user gets near the end of the list, so a long history doesn't slow down the start.
 import { inView } from '../../kit/page/visible.ts';
 import { element } from '../elements.ts';
 import { setStatus } from '../status-line.ts';
@@ -68,7 +68,7 @@ function hydrate(elsewhere: ReadonlySet<string> | null): true {
   return true;
 }
 
-/** The list that is being read, by its key. */
+/** The read that is running, and the key of the list that it reads. */
 let loading: { key: string; done: Promise<boolean> | null } = { key: '', done: null };
 
 /** Drops a running read, because it is for the previous account. */

@@ -15,7 +15,7 @@ const NOT_VIDEO = ending('png|jpe?g|webp|gif|svg|avif|bmp|ico|heic|tiff?|pdf|mp3
 const VIDEO = ending('mp4|webm|mov|m4v|m3u8');
 const CONTENT_PATH = /\/videos?\/[^/]+\/content$/i;
 
-/** Returns `value` if it is the address of a video, or ''. `key` is the name of the field that has the value. */
+/** Returns `value` if it looks like the address of a video, otherwise ''. `key` is the name of the field that has the value. */
 export function videoAddress(value: unknown, key: string): string {
   const address = typeof value === 'string' ? value.trim() : '';
   if (!/^https?:\/\//i.test(address) || AUDIO_KEY.test(key)) return '';

@@ -4,7 +4,7 @@ import { Failure } from '../../../rules/failure.ts';
 import { serial } from '../../../rules/queue.ts';
 import { convert } from '../../kit/media/convert.ts';
 
-/** Recorded with every upload. A reference that carries another profile is converted once more before a task is sent. */
+/** Recorded with each uploaded sound. A reference with another profile is converted again before a task is sent. */
 export const REFERENCE_AUDIO_PROFILE = 'mp3-44100-stereo-192k-v1';
 
 const MAX_BYTES = 25 * 1024 * 1024;

@@ -32,8 +32,8 @@ export interface ReadOptions {
 }
 
 /**
- * Returns an upload's public address in the form in which it is sent, or null if `value` is no such address. Encoded slashes
- * become plain ones, because the generation service takes an encoded slash for a part of the file's name.
+ * Returns an upload's public address as it is sent to the generation service, or null if `value` is no such address. Encoded
+ * slashes become plain ones, because that service would read them as part of the file's name.
  */
 export function uploadedAddress(value: unknown, part: 'image' | 'media'): string | null {
   if (typeof value !== 'string' || !URL.canParse(value)) return null;
@@ -67,7 +67,6 @@ export function checkUploadedReferenceMedia(url: string, type: string, options: 
   return joinProbe(key, () => attempts(url, type, options, account));
 }
 
-/** How far a read came. */
 interface Progress {
   stage: string;
   bytes: number;

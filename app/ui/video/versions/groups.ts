@@ -19,7 +19,7 @@ export function isPlayable(task: VideoTaskRecord, services: TaskServices = pageT
 
 const UNAVAILABLE: Record<string, string> = { deleted: '任务记录已删除', unavailable: '视频不可用' };
 
-/** Why a video can no longer be saved; empty while it can. */
+/** Why a video can no longer be saved, or an empty text. */
 export const unavailableText = ({ localResult: saved }: VideoTaskRecord): string =>
   saved?.state === 'expired' ? (UNAVAILABLE[stringOf(saved.unavailableReason)] ?? '视频已过期') : '';
 
@@ -29,7 +29,7 @@ export interface VersionGroup {
   main: VideoTaskRecord;
 }
 
-/** The version that the user chose, if it can be played; otherwise the earliest version that can. */
+/** The version that the user chose, if it is playable. Otherwise the earliest playable version. */
 function playingMain(versions: readonly VideoTaskRecord[]): VideoTaskRecord | undefined {
   const choice = versions.find(({ selectedVersionId }) => selectedVersionId)?.selectedVersionId;
   const playable = versions.filter(task => isPlayable(task));

@@ -38,7 +38,7 @@ async function list(...tasks: VideoTaskRecord[]): Promise<void> {
 
 const shown = () => taskList.tasks.map(({ localResult, localVideoUrl }) => [localResult?.state, localVideoUrl]);
 
-test('a card shows when its video is on the disk, and after that the desktop isn’t asked again', async () => {
+test('a card shows that its video is on the disk, and polling ends then', async () => {
   await list(task('1'), task('2'));
   reply = { results: [row('1', 'saving'), row('2', 'saved', 'other')] };
   await pollSavedVideos();
@@ -82,7 +82,7 @@ test.each([
   expect(shown()[0]).toEqual(['saved', '/saved/1']);
 });
 
-test('a video that finishes while the library is missing is shown as not saved until the library is back', async () => {
+test('a finished video is shown as not saved while the library is missing', async () => {
   await list(task('1', { localId: 'a' }));
   [status, reply] = [503, { ok: false, error: '找不到素材库' }];
   await pollSavedVideos();
@@ -92,7 +92,7 @@ test('a video that finishes while the library is missing is shown as not saved u
   expect(taskList.tasks[0]?.localResult).toBeNull();
 });
 
-test('a video that the cloud no longer keeps is followed until the desktop knows that too', async () => {
+test('a video that waits to be saved is still polled after the cloud has deleted it', async () => {
   await list(task('1', { historyArchived: true, localResult: row('1', 'queued') }));
   reply = { results: [row('1', 'expired')] };
   await pollSavedVideos();

@@ -1,5 +1,5 @@
-// What this computer has saved of each video. The desktop program saves finished videos without telling the pages. So this page
-// asks while a video is being saved, and whenever saved files may have changed.
+// Knows which videos are saved on this computer. The desktop program saves finished videos without telling the pages. So this
+// page asks while a video is being saved, and when saved files may have changed.
 import { onPageEvent } from '../../../rules/events.ts';
 import { isObject, stringOf } from '../../../rules/records.ts';
 import { cleanTaskNo } from '../../../rules/work-numbers.ts';
@@ -96,7 +96,7 @@ function missingNumbers(rows: ReadonlyMap<string, LocalResult>): { taskId: strin
 
 const LIBRARY_AWAY = 503;
 
-/** Shows the failure on every video that should be saved, even if it finished after the library was last read. */
+/** Shows the failure on the videos that still have to be saved, even if they finished after the library was last read. */
 function showSaveFailure(failure: string): void {
   let changed = false;
   for (const task of taskList.tasks) {

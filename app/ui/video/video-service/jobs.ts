@@ -1,5 +1,5 @@
-// Lets other pages order a video and ask for its state. The calling page keeps the order. The video page's own list and queue
-// don't contain it.
+// Lets other pages order a video and ask for its state. The calling page must remember the order: the video page's own list and
+// queue don't contain it.
 import { resourcePath } from '../../../rules/cloud-paths.ts';
 import { messageOf } from '../../../rules/failure.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';

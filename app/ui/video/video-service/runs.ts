@@ -1,4 +1,4 @@
-// Prepares a queue of shots before anything is paid: checks that the whole run can be made, and uploads each shot's references.
+// Prepares queued shots before they are paid: checks whether they can be generated, and uploads their references.
 import { pool } from '../../../rules/queue.ts';
 import { relayDependency } from '../../../rules/workflow/video-outputs.ts';
 import { validateRouteCatalog } from '../../../rules/workflow/video-route.ts';

@@ -4,7 +4,7 @@ import { api } from '../request.ts';
 import { IMAGE_NORMALIZATION, optimizeImageForUpload } from '../uploads/upload-image.ts';
 import { throwUnlessSignedIn, whileSignedIn, refused } from './account.ts';
 
-/** Uploads a file in the form that a submission needs. `noAddress` is the error's text if the upload gives no address. */
+/** Uploads a file and returns its reference for a submission. `noAddress` is the error's text if the upload gives no address. */
 export async function uploadReference(
   owner: string,
   original: File,

@@ -40,7 +40,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('an update that is ready is announced once, and only when the user pauses', async () => {
+test('an update that is ready is announced once, and not while the user is typing', async () => {
   state = { ...ready, status: 'downloading' };
   view.start();
   await after(2900);
@@ -74,7 +74,7 @@ test('a refused restart shows the reason, and discarding unsaved work needs a se
   expect(dialog()?.textContent).toContain('当前工作尚未保存完成，请稍后再重启。');
 });
 
-test('a delta shows its own progress, an unknown size shows none, and only a safe address is offered', async () => {
+test('shows the progress of a delta, no percentage without a known size, and no unsafe download address', async () => {
   const delta = { downloadMethod: 'delta', transferredBytes: 76_000_000, transferTotalBytes: 181_403_648, totalBytes: 5 };
   state = { ...ready, ...delta, status: 'downloading' };
   await view.manualCheck();

@@ -1,5 +1,5 @@
-// Shows the state of the program's own updater. The main process verifies, downloads and installs; this view shows the progress
-// and passes on what the user wants. It never sends an address or a path.
+// Shows the state of the program's own updater, and passes on what the user wants. The main process downloads, verifies and
+// installs. The updater gets only the name of an action from here, no address or path.
 import type { VNode } from 'preact';
 import { notice } from '../../../rules/notice.ts';
 import { isObject, objectOf, stringOf } from '../../../rules/records.ts';
@@ -259,7 +259,7 @@ export function createNativeUpdateView({ bridge, info, button, pollMs = POLL_MS 
     redraw();
   }
 
-  /** Watches the input in every page that can be reached, new ones too. Returns whether a dialog may open now. */
+  /** Starts to watch the input in pages that have come since the last call. Returns whether a dialog may open now. */
   function mayInterrupt(): boolean {
     const pages: Document[] = [];
     eachFrame(window, page => pages.push(page.document));

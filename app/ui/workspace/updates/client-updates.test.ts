@@ -83,7 +83,7 @@ test('installed prompts are not offered again', async () => {
   expect(shown()).toContain('安装包与提示词暂无更新。客户端 v1.2.166，提示词 v1.0.3。 页面已是最新版本，已生效。');
 });
 
-test('a required installer can only be downloaded, even when there are new prompts too', async () => {
+test('the dialog for a required installer offers only the download, even if there are new prompts, and stays open', async () => {
   feed = { app: { version: 'old form' }, availableReleases: { prompts, app: { ...app, updateMode: 'required' } } };
   await start({ demo: true });
   await ask();
@@ -101,7 +101,7 @@ test('a required installer can only be downloaded, even when there are new promp
 test.each([
   [{ revision: 2.5 }, '更新服务尚未就绪，请稍后重试。可以继续使用当前版本。'],
   [{ prompts: { ...prompts, notes: '' } }, '检查更新失败：请填写更新说明。可以继续使用当前版本。'],
-])('a feed with %o is reported only when the user checks, and changes nothing', async (fault, message) => {
+])('an update feed with the fault %o is reported only when the user checks, and changes nothing', async (fault, message) => {
   await start({ platform: 'linux' });
   await after(2600);
   button('关闭')?.click();

@@ -37,7 +37,7 @@ export function createUiUpdateGate(host: Window): UiUpdateGate {
     });
   }
 
-  /** The host and every page in it. Throws while one of them is still loading or can't be reached. */
+  /** The host and every page in it. Throws while an inner page is still loading or can't be reached. */
   function pages(): Window[] {
     const found: Window[] = [];
     const unfinished = () => {
@@ -78,7 +78,7 @@ export function createUiUpdateGate(host: Window): UiUpdateGate {
     }
   };
 
-  // Looks regularly, so that new pages are watched from their start.
+  // Looks regularly to find new pages and watch them.
   const look = () => void answer(() => pages().length > 0);
   look();
   setInterval(look, LOOK_EVERY_MS);

@@ -39,7 +39,7 @@ interface FieldsProps {
   form: ReleaseForm;
   disabled: boolean;
   change(part: Partial<ReleaseForm>): void;
-  /** Undoes all edits of the prompts. */
+  /** Replaces all prompts in the form with those that this program contains. */
   resetPrompts(): void;
 }
 

@@ -25,7 +25,6 @@ export async function openInBrowser(address: string): Promise<void> {
   else window.open(address, '_blank', 'noopener,noreferrer');
 }
 
-/** What a release brings. */
 export const Notes = ({ text }: { text: string }): VNode => (
   // biome-ignore lint/a11y/noNoninteractiveTabindex: long notes are scrolled by keyboard
   <section class="notes" tabIndex={0} aria-label="更新说明">
@@ -202,7 +201,7 @@ export function createUpdateDialogs({ bridge, info, onInstalled }: UpdateDialogO
 
   return {
     showUpdates: (items: readonly AvailableUpdate[]) => showUpdates(items),
-    /** The same dialog for a release that nobody has published yet. */
+    /** Shows the update dialog for a release that isn't published yet. */
     preview: (item: AvailableUpdate) => showUpdates([item], { preview: true }),
     showMessage,
   };

@@ -162,7 +162,7 @@ function CardBody(props: CardProps): VNode {
       <div class="work-words">
         <h3 class="one-line" title={title}>
           {title}
-          {/* The title is the work's number if it has one. A name that the user gave is then shown beside it. */}
+          {/* If the work has a number, the number is the title, and the name is shown beside it. */}
           {title !== nameOf(work) && !work.name?.startsWith(title) && <span>{work.name}</span>}
         </h3>
         <p class="hint number one-line">{factsOf(props)}</p>

@@ -15,7 +15,7 @@ const ACCOUNT_WATCH_MS = 3_000;
 type OpenOptions = Parameters<DaveduLocalResults['open']>[1];
 
 let opened: { center: WorksCenter; element: HTMLDialogElement; close(): void } | null = null;
-/** Changes with every opening and closing, so that an older opening that is still waiting can tell that it must stop. */
+/** Changes with every opening and closing. If it changes while an opening is waiting, that opening stops. */
 let epoch = 0;
 const posters = new VideoThumbnails(() => opened?.center.session.owner ?? '');
 

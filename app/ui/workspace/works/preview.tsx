@@ -1,4 +1,4 @@
-// The small picture of a work, and the player for a video or a sound. Videos and sounds load only when the user plays them.
+// The small picture of a work, and the player for a video or a sound. The player loads the file when the user presses play.
 import type { VNode } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Button } from '../../kit/design/button.tsx';

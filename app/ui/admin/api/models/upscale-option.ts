@@ -9,7 +9,7 @@ export interface UpscaleDraft {
   field: string;
   on: string;
   off: string;
-  /** True if the model or its provider already has the option. Then "off" has to be saved, too. */
+  /** True if the model or its provider already has the option. Then switching it off has to be saved, too. */
   configured: boolean;
 }
 

@@ -1,4 +1,4 @@
-// Every provider with its models, and what can be done with each.
+// Lists the providers with their models, and the buttons to change them.
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { Failure, messageOf } from '../../../../rules/failure.ts';

@@ -1,5 +1,6 @@
-// The state of a top-up. A request id is stored before it is sent and is kept until its order is over, so a repeated confirmation
-// finds the same order. Answers for an earlier opening of the panel, or for an order no longer shown, are ignored.
+// The state of a top-up. A request id is stored before it is sent, so a repeated confirmation finds the same order. The id is
+// deleted when the order is over, or when the user chooses again. Answers for an earlier opening of the panel, or for an order
+// no longer shown, are ignored.
 import type { CashierReturn } from '../../../../rules/cashier.ts';
 import { pageEvent } from '../../../../rules/events.ts';
 import { messageOf } from '../../../../rules/failure.ts';

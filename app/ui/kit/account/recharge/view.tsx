@@ -183,7 +183,7 @@ export function ScanView({ panel, close, restart }: { panel: RechargePanel; clos
           <p id="paymentScanOrder" class="hint">
             订单编号 · {order.id}
           </p>
-          {/* Not a link: the desktop program would also open a link in the user's browser. */}
+          {/* Not a link: the desktop program would open a link in the user's browser, in addition to its own payment window. */}
           {address && desktop.checkout() && (
             <Button id="paymentCheckout" kind="primary" onClick={toCashier}>
               打开收银台付款 ↗

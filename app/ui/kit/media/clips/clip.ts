@@ -54,8 +54,8 @@ export const timeOf = (frame: VideoFrame): number => frame.timestamp / 1_000_000
 export const frameTime = (video: HTMLVideoElement): number | null => withFrame(video, frame => frame && timeOf(frame));
 
 /**
- * Whether the frame at the current position can be drawn already. On a busy machine a video reports a load or a seek as done a
- * moment earlier.
+ * Whether the frame at the current position can be drawn. On a busy machine, a video may report a load or a seek as done although
+ * the frame can't be drawn yet.
  */
 export const showsPosition = (video: HTMLVideoElement): boolean =>
   Math.abs((frameTime(video) ?? Number.NaN) - video.currentTime) <= LONGEST_FRAME_SECONDS;
@@ -87,7 +87,7 @@ function findDuration(video: HTMLVideoElement, job: MediaJob): Promise<unknown> 
   );
 }
 
-/** Adds the likely cause: the file has changed since its import, or it is HEVC, which phones record and few browsers decode. */
+/** Adds the likely cause: the file has changed since its import, or it is HEVC video, which many browsers can't decode. */
 async function withLikelyCause(error: unknown, file: Blob, job: MediaJob): Promise<unknown> {
   const start = file.slice(0, 1).arrayBuffer();
   if (!(await start.then(Boolean, () => false)))

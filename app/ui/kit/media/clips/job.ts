@@ -1,5 +1,5 @@
-// A media job owns everything that an operation opens, and releases all of that when the job is cancelled or disposed. Jobs form
-// trees: when a job is cancelled, so are the jobs that were started inside it.
+// A media job keeps what an operation opens, such as clips and streams, and releases it when the job is cancelled or disposed.
+// Jobs form trees: when a job is cancelled, so are the jobs that were started inside it.
 import { Failure } from '../../../../rules/failure.ts';
 import { unload } from '../media.ts';
 import type { ClipReader } from './reader.ts';
@@ -44,7 +44,7 @@ export function quietly(step: () => unknown): void {
     const result = step();
     if (result instanceof Promise) result.catch(() => {});
   } catch {
-    // It was released already, or never started.
+    // Usually, the resource has already been released, or was never started.
   }
 }
 
@@ -131,7 +131,7 @@ export function abort(job: MediaJob | null | undefined): void {
   else job.controller.abort();
 }
 
-/** Cancels the job because of an error. Every wait of the job and of its children then fails with that error. */
+/** Cancels the job because of an error. Waits of the job and of its children then fail with that error. */
 export function fail(job: MediaJob, error: unknown): void {
   job.failure ??= error instanceof Error ? error : new Error(String(error));
   abort(job);

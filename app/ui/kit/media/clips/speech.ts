@@ -1,5 +1,5 @@
 // Cuts short pieces, called windows, out of a clip's sound for transcription. They are 16 kHz mono. Silent ones are marked, so
-// that silence is never uploaded.
+// that they needn't be uploaded.
 import { Failure } from '../../../../rules/failure.ts';
 import { wav } from '../../../../rules/wav.ts';
 import { isPositive, openReader } from './clip.ts';

@@ -54,7 +54,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.restoreAllMocks());
 
-/** Writes `text` into every store of the project. */
+/** Writes `text` into the project's stores. */
 async function write(text: string): Promise<void> {
   localStorage.setItem(storedKeys.workflowSeries(OWNER, project), JSON.stringify(manager.data));
   localStorage.setItem(storedKeys.workflowStoryboard(OWNER, episode), JSON.stringify({ text }));
@@ -91,7 +91,7 @@ const writings = async () => [
 ];
 const all = (text: string) => Array(6).fill(text);
 
-test('a package restores every store and every byte, and starts nothing automatically', async () => {
+test('a restored package has the same texts and media as the project, and starts no work automatically', async () => {
   await write('旧');
   const voice = { owner: OWNER, projectId: project, id: 'voice', blob: fileOf('audio/wav', 11) };
   const voices = database<{ audio: object }>(databases.workflowAudio);
@@ -151,7 +151,7 @@ test('a restore that is interrupted at any step is later completed or undone', a
   await write('旧');
   const backup = await captureProject(manager);
   let stepsLeft = Number.POSITIVE_INFINITY;
-  /** After `stepsLeft` steps, every store fails. */
+  /** Makes a store's method fail when no steps are left. */
   const cutAt = <Holder extends object>(holder: Holder, name: keyof Holder) => {
     const original = holder[name] as (...values: unknown[]) => unknown;
     vi.spyOn(holder as Record<string, typeof original>, String(name)).mockImplementation(function (this: Holder, ...values) {
@@ -279,7 +279,7 @@ test('a damaged or foreign package is refused', async () => {
   ).toThrow('视频队列归属无效');
 });
 
-test('an episode uses an older copy only if it has the same text, and a second window overwrites nothing', async () => {
+test('an episode ignores an older copy with the whole project’s script, and a second window overwrites nothing', async () => {
   localStorage.setItem(storedKeys.projectScriptAssets(OWNER, project), '{"text":"全本"}');
   const open = (scope: string) => new LocalScriptDraft(OWNER, project, scope);
   const [first, second] = [open(project), open(project)];

@@ -65,7 +65,7 @@ export function storeAssetBatch(episode: BatchSlots, kind: AssetKind | undefined
       if (episode.assetBatches?.[kind] === batch) putKind(episode, kind, ofKind);
     };
   }
-  // A batch of all kinds can only go into `assetBatch`. If a paid batch of one kind is there, move it to `assetBatches`.
+  // A batch of all kinds can only go into `assetBatch`. If a batch of one kind is there, move it to `assetBatches`.
   const movedKind = kind ? undefined : older?.assetKind;
   if (movedKind) putKind(episode, movedKind, older);
   putOlder(episode, batch);

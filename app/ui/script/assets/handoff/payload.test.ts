@@ -55,7 +55,7 @@ it('uses the assets that the user picked when names overlap', () => {
   expect(shots[0]?.selection).toEqual([{ assetId: 'b', name: 'b' }]);
 });
 
-it('lets the batch choose the assets of a shot when the episode has no assets and the user chose none', () => {
+it('lets the batch choose the assets of a shot when the episode has no assets and the user made no choice', () => {
   const automatic = (cast: StudioAsset[], shot: Partial<StudioShot>) =>
     handOver(cast, [{ text: '夜', ...shot }]).shots[0]?.automatic;
   expect([automatic([], {}), automatic([], { assetIds: [] }), automatic([xue], {})]).toEqual([true, undefined, undefined]);

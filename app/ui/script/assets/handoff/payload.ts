@@ -1,5 +1,5 @@
 // Turns the storyboard into what the batch runner needs: each shot's text, and its pictures and voices from the library. The
-// batch runs unattended and every shot is paid, so the hand-over stops here if anything is unfinished, outdated or ambiguous.
+// batch runs unattended and every shot is paid, so the hand-over stops here if something is unfinished, outdated or ambiguous.
 import { Failure } from '../../../../rules/failure.ts';
 import { usable } from '../../../../rules/library-items.ts';
 import { studioPromptText } from '../../../../rules/prompt-display.ts';

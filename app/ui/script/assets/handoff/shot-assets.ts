@@ -1,5 +1,5 @@
-// Finds the characters, scenes and props of a shot by the names in its text. A wrong picture spoils a paid video, so nothing is
-// guessed: if names overlap or fit several versions, the user has to choose.
+// Finds the characters, scenes and props of a shot by the names in its text. A wrong picture spoils a paid video, so the user has
+// to choose if two names partly overlap or a name fits several versions.
 import { Failure } from '../../../../rules/failure.ts';
 import { delimiterClass, nameKey } from '../../../../rules/references.ts';
 import { united } from '../../../../rules/script/asset-identity.ts';
@@ -76,7 +76,7 @@ function nameMatches<Asset extends ShotAsset>(
   return { matched, anyFound: found.length > 0 };
 }
 
-/** `text` is what the video model gets, `source` the shot's slice of the script. */
+/** `text` is the shot's text for the video model, `source` the shot's slice of the script. */
 export function matchStudioShotAssets<Asset extends ShotAsset>(assets: readonly Asset[], text: string, source: string): Asset[] {
   const selected = new Set<Asset>();
   for (const kind of united(assets.map(asset => asset.kind))) {
@@ -89,7 +89,7 @@ export function matchStudioShotAssets<Asset extends ShotAsset>(assets: readonly 
   return applyStudioShotReferences(named, studioShotReferences(assets, text));
 }
 
-/** If a shot has scene headings, only they decide its scene, so that a place that is only mentioned isn't added. */
+/** If a shot has scene headings, its scenes are taken from them. A place that is only mentioned in the text isn't added. */
 export function matchStudioShotAssetsWithContext<Asset extends ShotAsset>(
   assets: readonly Asset[],
   text: string,

@@ -1,4 +1,4 @@
-// The left half of the picture dialog: the asset's prompt, and what the script says of it.
+// The left half of the picture dialog: the prompt of an asset, and what the script says about this asset.
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { Field } from '../../../kit/design/field.tsx';

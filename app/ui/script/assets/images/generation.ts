@@ -197,7 +197,7 @@ async function submit({ scope }: ImageRun, composer: DaveduImageComposer, jobs: 
   if (ids.length) await composer.retryStudioImages({ ...scope, ids });
 }
 
-/** Makes pictures for those chosen assets that have none, or with `replace` for all of them. */
+/** Makes pictures for the chosen assets that have none yet. With `replace`, also for assets that already have one. */
 export async function generate(run: ImageRun, chosen: readonly StudioAsset[], replace = false): Promise<void> {
   const { host, guard, frame, feedback } = run;
   requireInCatalog(host, chosen);

@@ -1,5 +1,4 @@
-// Loads the pictures that cards and dialogs show. A redraw doesn't read a picture again, and only small previews are stored on
-// the disk.
+// Loads the pictures that cards and dialogs show. A redraw doesn't load a picture again.
 import type { RefObject } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
 import type { StudioImageResult } from '../../../kit/contracts/image.ts';
@@ -58,7 +57,7 @@ export function createStudioImageLoader(scopeKey: () => string) {
 }
 
 export interface LoadedPicture {
-  /** "none": there is no picture. "unsaved": the picture is still being saved in the project's folder, and loads after that. */
+  /** "none": there is no picture. "unsaved": the picture isn't saved in the project's folder yet. It loads after that. */
   state: 'none' | 'unsaved' | 'loading' | 'shown' | 'failed';
   address: string;
   /** The text shown instead of the picture. */

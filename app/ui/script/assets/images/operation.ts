@@ -1,4 +1,4 @@
-// Shared by all operations on pictures.
+// Shared by the operations on pictures.
 import { Failure } from '../../../../rules/failure.ts';
 import type { StudioImageScope } from '../../../kit/contracts/image.ts';
 import type { StudioAsset } from '../../core/types.ts';

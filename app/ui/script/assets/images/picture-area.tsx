@@ -1,4 +1,4 @@
-// The right half of the picture dialog: the picture, where it comes from, and its reference picture.
+// The right half of the picture dialog: the asset's picture with its state, and the reference picture.
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { messageOf } from '../../../../rules/failure.ts';

@@ -1,5 +1,5 @@
-// Saves the pictures of assets in the project's library. Saving again never makes a second copy, so a save that was interrupted
-// can simply be repeated.
+// Saves the pictures of assets in the project's library. Saving a picture again doesn't make a second copy, so an interrupted
+// save can simply be repeated.
 import { type Deadline, deadline } from '../../../../rules/deadline.ts';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { usable } from '../../../../rules/library-items.ts';

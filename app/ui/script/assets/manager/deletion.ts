@@ -1,4 +1,4 @@
-// Deletes assets from the whole series. Finds the versions that must be deleted with them, and everything that refers to them.
+// Deletes assets from the whole series, together with their versions.
 import { remember } from '../../../kit/draft-change.ts';
 import { projectAssets } from '../../core/catalog.ts';
 import type { AssetReview, NovelScriptDraft, StudioAsset, StudioEpisode, StudioShot } from '../../core/types.ts';

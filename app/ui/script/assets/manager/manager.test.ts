@@ -17,7 +17,7 @@ function series() {
   return { draft, second, batch, ...showPanels(draft), labels: () => projectAssets(draft).map(assetLabel) };
 }
 
-it('asks before it deletes a base with its versions, and undoes a deletion that could not be saved', async () => {
+it('asks before it deletes an asset with its versions, and undoes a deletion that could not be saved', async () => {
   const { draft, second, batch, host, labels } = series();
   const before = JSON.stringify(draft);
   host.view.assetScope = 'all';

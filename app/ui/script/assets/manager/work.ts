@@ -59,7 +59,7 @@ export function createCatalogWork(host: AssetHost, report: (status: Status) => v
         await change();
       });
     },
-    /** Saves the episode's new list. Versions that are new are also added to the catalog. */
+    /** Saves the episode's list of assets. Assets that are missing in the catalog are added there. */
     async setAssets(assets: StudioAsset[]): Promise<void> {
       const changed = episode();
       await changeDraft([assetTransaction(requireDraft(host), changed)], () => Object.assign(changed, { assets }), host.save);

@@ -16,7 +16,7 @@ function reviewing(known: StudioAsset[], candidates: StudioAsset[], shown: Studi
   return { draft, episode, batch, review: batch.assetReview!, prepare: () => prepareReviewedAssets(episode, draft, batch) };
 }
 
-it('proposes to reuse a version only if it is the one match and its state has not changed', () => {
+it('proposes to reuse a version only if there is no other match and the character’s state has not changed', () => {
   const twin = asset('陆风');
   const { draft, episode, batch, prepare } = reviewing(
     [asset('林雪'), asset('裴青'), twin, versionOf(twin, '少年')],
@@ -69,7 +69,7 @@ it('updates the assets of a draft without a catalog, unless the user has worked 
   ]);
 });
 
-it('leaves everything as it was when the save fails, and saves the same selection afterwards', async () => {
+it('leaves the draft unchanged when the save fails, and saves the same selection afterwards', async () => {
   const { draft, episode } = reviewing([asset('林雪', { libraryId: 'paid' })], [found('林雪', { role: 'lead' }), found('船夫')]);
   const before = JSON.stringify(draft);
   const { host, panels } = showPanels(draft);

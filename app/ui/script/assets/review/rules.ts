@@ -110,7 +110,7 @@ function reviewPrompt(draft: NovelScriptDraft, candidate: StudioAsset): string {
   return isolatedAssetPrompt(candidate, style, { includeFraming: !styled });
 }
 
-/** Whether the asset already has a version with this label. An @ mention couldn't tell the two apart. */
+/** Whether the asset already has a version with the same label. An @ mention couldn't tell two such versions apart. */
 export const hasLabel = (versions: readonly StudioAsset[], version: StudioAsset): boolean =>
   versions.some(known => assetIdentity(known) === assetIdentity(version) && assetLabel(known) === assetLabel(version));
 

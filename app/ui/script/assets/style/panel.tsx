@@ -58,7 +58,7 @@ function LoadPublished({ style }: { style: StyleSettings }): VNode | null {
 
 interface PanelProps {
   style: StyleSettings;
-  /** True while no style has been chosen yet. */
+  /** True while the page waits for the first choice of a style. */
   initial: boolean;
   welcome?: ComponentChildren;
   ratio: ComponentChildren;

@@ -1,4 +1,4 @@
-// The project's art style, which every new extraction, storyboard, picture and video follows. Existing ones don't change with it.
+// The project's art style. New results follow it; existing ones don't change with it.
 import { Failure } from '../../../../rules/failure.ts';
 import { own } from '../../../../rules/records.ts';
 import { STYLE_CATALOG, type StyleChoice, validateStyleChoice } from '../../../../rules/studio-styles.ts';

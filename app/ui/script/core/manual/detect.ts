@@ -1,5 +1,5 @@
-// Finds the shot structure that a text already carries. It is cautious: dialogue and line breaks are never boundaries, and
-// where two readings are possible it refuses instead of guessing.
+// Finds the shot structure that a text already has. Dialogue and line breaks are never boundaries. A table or a structure with
+// unclear boundaries leads to an error, not to a guess.
 import { Failure } from '../../../../rules/failure.ts';
 import { type Evidence, evidenceOf } from './evidence.ts';
 import { EPISODE_TYPES, explicitCandidate, isOfType, SEGMENT_TYPES, SHOT_TYPES, scanExplicit } from './headings.ts';
@@ -48,7 +48,8 @@ function everySpanHolds(spans: readonly ManualRow[], inner: readonly ManualRow[]
 /** Returns a test that tells whether a candidate is an outer layer around the headings in `inner`. */
 function structurallyOwns(inner: Rows): (candidate: ManualCandidate) => boolean {
   // The smallest indentation of the inner headings, by the candidate's depth. Headings deeper than the candidate are inside it
-  // anyway, so they don't count. All rows of a candidate have the same depth and indentation, so its first row is enough.
+  // anyway, so they don't count. Except for time ranges, all rows of a candidate have the same depth and indentation, so the
+  // first row is enough.
   const leastIndent = Array.from({ length: 7 }, (_, depth) =>
     inner.reduce((least, row) => (depth > 0 && row.depth > depth ? least : Math.min(least, row.indent)), Infinity),
   );

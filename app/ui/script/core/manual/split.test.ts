@@ -114,7 +114,7 @@ describe('a split', () => {
 });
 
 describe('episodes', () => {
-  it('cuts at the first kind of heading that occurs, and keeps a prologue', () => {
+  it('cuts at headings of one kind, preferring episodes to chapters, and keeps a prologue', () => {
     expect(splitManualEpisodes(text('序 / 第一章风起 / 镜头1： / ## 第2章：重逢 / - 第3章 / 【第3章 归来】'))).toEqual({
       parts: [
         { title: '第一章', script: '序\n第一章风起\n镜头1：\n' },

@@ -51,7 +51,7 @@ const literal = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, '\
 
 function numberedHeadings(text: string, prefix: string, suffix: string): { start: number; title: string }[] {
   if (!prefix) throw new Failure('编号标题需要填写前缀，例如“镜头”');
-  // Only look ahead for a prefix that consists of spaces. Matching it between two other runs of spaces would be very slow.
+  // Check a prefix of spaces with a lookahead. Matching it between two other runs of spaces would be very slow.
   const lead = new RegExp(`^${BLANK}+$`).test(prefix) ? `(?=${BLANK}*${prefix})` : `${BLANK}*${literal(prefix)}`;
   const end = suffix ? `${BLANK}*${literal(suffix)}` : '(?=$|[\\s：:、.．])';
   const heading = new RegExp(`^(?:${BLANK}*#{1,6})?${lead}${BLANK}*${NUMBER}${end}`);

@@ -1,4 +1,4 @@
-// Shots without a label: numbered lists, headings of one level, time ranges.
+// Finds shots that have no label such as 镜头: numbered lists, headings of one level, time ranges.
 import type { Evidence } from './evidence.ts';
 import { hasRows, type ManualCandidate, type ManualLine, type ManualRow, type Rows, rowTitle, unwrap } from './lines.ts';
 import { asciiDigits, NUMBER, ordinal, sequential } from './numbers.ts';

@@ -133,7 +133,7 @@ export function createSourceImport(session: StudioSession) {
     open({ ...readTransfer(record.get(), host.owner(), host.projectId), note: '确认后追加为网文原文，已有分集保留。' });
     address.searchParams.delete('extract');
     history.replaceState(history.state, '', address.pathname + address.search);
-    // Free the space: the store is small, and all pages keep their drafts in it.
+    // Free the space: the store is small, and other pages also keep drafts in it.
     record.remove();
   }
 
@@ -142,7 +142,7 @@ export function createSourceImport(session: StudioSession) {
     unsaved,
     receiveTransfer,
 
-    /** Returns true if the draft still has the single source text of an older version, and no episode contains that text. */
+    /** Returns true if the draft still has the single source text of an older version, and no episode has exactly that text. */
     preservedSource(): boolean {
       const draft = session.draft();
       return draft !== undefined && /\S/.test(draft.source) && !draft.episodes.some(episode => episode.script === draft.source);

@@ -11,7 +11,6 @@ interface TextDialog {
   text: string;
 }
 
-/** Shows a long text for reading. */
 export function openTextDialog({ id, title, titleId, name, closeLabel, text }: TextDialog): OpenDialog {
   const dialog = openDialog({
     id,

@@ -1,4 +1,4 @@
-// Hands finished episodes to the batch runner. Nothing is generated, and the draft stays as it is.
+// Hands finished episodes to the batch runner. The user starts the batch there.
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { siteAlert, siteConfirm } from '../../../kit/site-dialogs.tsx';
 import { deliveredContent, studioBatchPayload } from '../../assets/handoff/payload.ts';

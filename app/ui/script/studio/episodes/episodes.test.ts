@@ -36,7 +36,7 @@ test('a split by hand does not change which other hand-split episodes count as o
 });
 
 describe('a second split by hand', () => {
-  /** Splits a script into four shots, two of them with equal texts, edits the shots, and splits a corrected script again. */
+  /** Splits a script into four shots, two of them with equal texts. Then edits the shots, and splits a corrected script. */
   async function cutAgain(corrected: ShotSlice[]) {
     const { studio, host, draft, disk } = testStudio(draftWith('甲。\n甲。\n乙。\n丙。'));
     const episode = draft.episodes[0] as StudioEpisode;
@@ -149,7 +149,7 @@ test.each([
   );
 });
 
-test('a text that is sent while the user checks an earlier one is opened after it, and a note says so', async () => {
+test('a text that arrives while the user checks an earlier one is opened afterwards, and a note says so', async () => {
   document.body.replaceChildren();
   const { studio, draft } = testStudio(draftWith());
   const send = (text: string) => {

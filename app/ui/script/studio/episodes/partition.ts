@@ -72,7 +72,7 @@ export class PartitionPanel {
     this.session.render();
   }
 
-  /** Called before every redraw. Makes a new preview if the episode or its text has changed. */
+  /** Called before the page is redrawn. Makes a new preview if the episode or its text has changed. */
   settle(): void {
     if (!this.open) return;
     const episode = this.session.episode();

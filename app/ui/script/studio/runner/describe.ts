@@ -74,7 +74,7 @@ export function createDescribe(
 ): Describe {
   const { host } = session;
 
-  /** Requests the missing descriptions. Returns true when every target has one. */
+  /** Requests a description for each target. Returns true when every target has one. */
   async function describeShots(
     task: StudioTask,
     draft: NovelScriptDraft,

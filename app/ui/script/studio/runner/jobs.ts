@@ -1,5 +1,5 @@
-// Runs one job of a batch, from its request to its stored result. One save both removes the request and stores the result, so
-// the draft always holds one of them, and no paid answer is lost.
+// Runs one job of a batch, from its request to its stored result. One save both removes the request and stores the result, so a
+// crash can't lose a paid answer.
 import { extractionFailure } from '../../../../rules/script/extraction-failure.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { styleReference } from '../../../../rules/studio-styles.ts';

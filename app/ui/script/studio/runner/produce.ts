@@ -1,5 +1,5 @@
-// Extracts one episode's assets, or splits the episode into shots. Answers to requests that were sent before are always fetched
-// first. A batch whose script or settings have changed sends no new request.
+// Extracts one episode's assets, or splits the episode into shots. After a change of the script or settings, a batch fetches
+// the answers to requests that were sent before, but sends no new request.
 import { Failure } from '../../../../rules/failure.ts';
 import { cut } from '../../../../rules/text.ts';
 import { changeDraft, remember } from '../../../kit/draft-change.ts';
@@ -32,7 +32,7 @@ interface Production {
   archived?: boolean;
 }
 
-/** Without `assetKind`, gives the extraction of all kinds in one batch, which older drafts have. */
+/** Without `assetKind`, returns the batch that covers all kinds. Only older drafts have one. */
 export function batchOf(episode: StudioEpisode, kind: BatchKind, assetKind?: AssetKind): StudioBatch | undefined {
   if (kind === 'shots') return episode.shotBatch;
   return assetKind ? assetBatchFor(episode, assetKind) : episode.assetBatch;

@@ -33,7 +33,7 @@ describe('a split', () => {
     return world;
   }
 
-  test('that was cut off by closing the page continues at the next start, and sends each piece once', async () => {
+  test('continues at the next start if the page was closed, and sends each piece once', async () => {
     const next = (await cutOffInSecondJob()).restart();
     await next.studio.resumePending();
     await next.idle();
@@ -62,7 +62,7 @@ describe('a split', () => {
     expect(next.studio.activity().text).toBe('旧请求已取回。剧本或设置已变化，请核对结果后重新处理。');
   });
 
-  test('whose last answer came after a change of settings adds its shots after the change is undone', async () => {
+  test('keeps an answer that came after a change of settings, and adds its shots when the change is undone', async () => {
     const { studio, cloud, disk, idle } = on('shots', script);
     cloud.answer = (body, signal) => (cloud.received.length === 3 ? neverAnswer(signal) : defaultAnswer(body));
     void studio.runs.run();
@@ -95,7 +95,7 @@ describe('a split', () => {
     expect(shotTexts(next.disk.draft)).toHaveLength(3);
   });
 
-  test('whose answer covered only a part asks only for the rest, and keeps what the user has written since', async () => {
+  test('asks only for the rest if the answer covered only a part, and keeps what the user has written since', async () => {
     const whole = scriptOf(5);
     const covered = scriptOf(2);
     const { studio, cloud, draft, disk } = on('shots', whole);
@@ -152,7 +152,7 @@ test.each([new TypeError('network error'), new DOMException('signal timed out', 
   },
 );
 
-test('descriptions run three at a time; after the first failure no more start, and the others stay pending', async () => {
+test('descriptions run three at a time; after a failure no further one starts, and the running ones stay pending', async () => {
   const { studio, cloud, host, draft, disk } = on('shots', scriptOf(5));
   await studio.runs.run();
   for (const shot of draft.episodes[0]?.shots ?? []) shot.prompt = '';
@@ -178,7 +178,7 @@ test('descriptions run three at a time; after the first failure no more start, a
 test.each([
   ['no plan', () => undefined],
   ['the plan under its older key', (draft: NovelScriptDraft) => ({ assets: draft.studioRuns?.['assets:scene'] })],
-])('a pending extraction of scenes in an older draft with %s is resumed as an extraction of scenes', async (_, olderRuns) => {
+])('a pending extraction of scenes is resumed for scenes, even in an older draft with %s', async (_, olderRuns) => {
   const world = on('assets', scriptOf(3));
   world.cloud.answer = (_body, signal) => neverAnswer(signal);
   void world.studio.runs.run({ groupKind: 'scene' });
@@ -205,7 +205,7 @@ test('a failed extraction shows its reason again after another episode was extra
 });
 
 describe('the extraction of all kinds', () => {
-  test('asks once, and leaves three batches to review', async () => {
+  test('asks the user for confirmation once, and leaves three batches to review', async () => {
     const { studio, cloud, disk } = on('assets', scriptOf(3));
     await studio.runs.runCurrent(false);
     expect(siteConfirm).toHaveBeenCalledOnce();
@@ -215,7 +215,7 @@ describe('the extraction of all kinds', () => {
     expect(batches.map(batch => batch?.complete && batch.assetReview?.selectedIds.length)).toEqual([1, 1, 1]);
   });
 
-  test('that was cut off by closing the page finishes the kind it had begun, and lists the kinds that are left', async () => {
+  test('finishes only the kind that was running when the page was closed, and names the kinds that are left', async () => {
     const world = on('assets', scriptOf(3));
     world.cloud.answer = (body, signal) => (body.kinds?.includes('scene') ? neverAnswer(signal) : defaultAnswer(body));
     void world.studio.runs.runCurrent(false);

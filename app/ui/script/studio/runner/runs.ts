@@ -40,7 +40,7 @@ function assertExtractable(draft: NovelScriptDraft, episode: StudioEpisode, sett
   if (needsScriptPreparation(episode) && !pendingJob(batchOf(episode, 'assets', settings.extractionKind))) {
     throw new Failure('所选范围还有剧本未确认，请逐集改编并确认后再提取资产');
   }
-  // The answer to a sent request can always be fetched, even if the shots have changed since.
+  // If a request was already sent, its answer is fetched even if the shots have changed since.
   if (settings.extractionSource !== 'shots' || pendingJob(batchOf(episode, 'assets', settings.extractionKind))) return;
   if (!studioAssetSource(episode, settings)) {
     const selected = Object.hasOwn(settings.extractionShotIds ?? {}, episode.id);
@@ -90,7 +90,7 @@ export function createRuns(
     return structuredClone({ ...studioSettings(draft, assetKind), ...perKind });
   }
 
-  /** Opens the review instead of showing a notice. Returns false if the user is on another step or busy with something else. */
+  /** Opens the review instead of showing a notice. Returns false if it wasn't opened, for example on another step. */
   function presentExtraction(task: StudioTask, targets: StudioEpisode[], first: StudioEpisode): boolean {
     const selected = session.episode();
     const showsTarget = view.assetScope === 'current' && selected !== undefined && targets.includes(selected);

@@ -1,4 +1,4 @@
-// The page's select field: a button that opens a searchable dialog with the options.
+// The page's select field: a button that opens a dialog with the options.
 import type { VNode } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { DialogClose, type OpenDialog, openDialog } from '../../../kit/design/dialog.tsx';

@@ -23,7 +23,7 @@ interface ActionProps extends StudioProps {
   children: ComponentChildren;
 }
 
-/** A button that is disabled while the studio is locked, and shows its own failure. */
+/** A button that is disabled while the studio is locked. If its action fails, the studio shows why. */
 export function Action({ studio, run, disabled, ...button }: ActionProps & Omit<ButtonProps, 'disabled'>): VNode {
   return <Button {...button} disabled={disabled || studio.locked()} onClick={() => studio.attempt(run)} />;
 }

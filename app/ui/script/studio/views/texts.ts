@@ -1,4 +1,4 @@
-// The texts of the studio that depend on the state of the draft.
+// Texts of the studio that depend on the state of the draft.
 import { studioShotDescription } from '../../../../rules/prompt-display.ts';
 import { mayResubmit, RESUBMIT_LABEL } from '../../../kit/durable-request.ts';
 import { extractionLabel } from '../../assets/extraction/core.ts';
@@ -47,7 +47,7 @@ export function assetProgressLabel(session: StudioSession, episode: StudioEpisod
   return plan?.state === 'stopped' || task?.stop ? '已停止等待 · 原请求已保留' : '提取尚未完成 · 查看进度 / 核对原请求';
 }
 
-/** True when all shots are split and described, so that their videos can be made. */
+/** True when the script is split into shots and every shot is described, so that the videos can be made. */
 export function isReadyForBatch(episode: StudioEpisode | undefined): boolean {
   const { shots = [], shotBatch } = episode ?? {};
   const isDescribed = shots.every(shot => !shot.request && studioShotDescription(shot, episode));
@@ -109,7 +109,7 @@ function modelLabel(session: StudioSession): string {
   return session.view.step === 'assets' ? '资产提取模型' : '分镜切分 · 推理模型';
 }
 
-/** The texts of the page's source editor. They depend on whether the episode is adapted or split directly. */
+/** What the page's source editor shows. */
 export function sourceTexts({ session }: { session: StudioSession }) {
   const draft = session.draft();
   const episode = session.episode();

@@ -1,5 +1,4 @@
-// A trial of reference matching: a prompt, some pictures, and what each way of matching finds. It uploads nothing, generates
-// nothing and changes no library.
+// Lets the user test which pictures are matched to a prompt. The test uploads and generates nothing, and changes no library.
 // No screen uses this module.
 import { decodeText } from '../../../../rules/bytes.ts';
 import { Failure, messageOf } from '../../../../rules/failure.ts';

@@ -107,7 +107,7 @@ const CATEGORIES = ['就绪', '素材提醒', '排队中', '生成中', '待确�
 
 interface ShotStatus {
   text: string;
-  /** The classes of its badge. */
+  /** A CSS class of the badge. */
   badge: string;
   category: (typeof CATEGORIES)[number];
 }

@@ -1,4 +1,4 @@
-// Lets the user choose the shots of the next run, and shows the assets that the first of them uses.
+// Lets the user choose the shots of the next run, and shows the assets of the shot that is generated next.
 import type { VNode } from 'preact';
 import { useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
 import { cut } from '../../../../rules/text.ts';

@@ -1,4 +1,4 @@
-// The batch panel. Its upper sections scroll; the cost and the start button always stay visible below them.
+// The batch panel. Its upper sections scroll; the cost and the start button stay visible below them.
 import './panel.css';
 import type { VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';

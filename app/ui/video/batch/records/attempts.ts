@@ -1,5 +1,5 @@
 // Decides when a shot may be paid for again. A run pays again automatically only after a confirmed failure, and at most once for
-// each failed task. A task whose outcome is uncertain never counts as failed here.
+// each failed task. A task with an uncertain outcome isn't a confirmed failure.
 import { Failure } from '../../../../rules/failure.ts';
 import { taskPrice } from '../../../../rules/prices.ts';
 import { own } from '../../../../rules/records.ts';
@@ -95,7 +95,7 @@ export class BatchAttempts<T extends Attempt> {
   private readonly byId: Map<string, T>;
   /**
    * Regenerations, retries and fallbacks, by the id of the task that they were made for. Some of them don't name their batch, so
-   * they are missing in `tasks`: tasks that the user has edited on a card, and tasks from the cloud's history.
+   * they are missing in `tasks`: regenerations that the user has edited, and tasks from the cloud's history.
    */
   private readonly successors = new Map<string, T[]>();
 
@@ -222,9 +222,9 @@ export class BatchAttempts<T extends Attempt> {
   }
 
   /**
-   * Called when the user has made a card again. If the card's shot has no video and isn't waiting for one, the new task becomes
-   * the shot's task. Returns the earlier tasks that must be given up: no page may send them any more, or try the backup model
-   * for them.
+   * Called when the user has regenerated a card's video. If the card's shot has no video and isn't waiting for one, the new task
+   * becomes the shot's task. Returns the earlier tasks that must be given up: no page may send them any more, or try the backup
+   * model for them.
    */
   follow(shots: readonly BatchShot[], localId: string): string[] {
     const shot = shots.find(one => this.relatedIds(one).includes(localId));

@@ -144,7 +144,7 @@ export const taskIdsOf = (shot: BatchShot): string[] => [...(shot.history ?? [])
 
 /**
  * Returns the id that the batch gets when another document or split replaces its shots. If an old shot had a task, the id is new:
- * the user may still make that shot's card again, and under the old id the task would count for one of the new shots.
+ * the user may still regenerate that shot's video, and under the old id the video would count for one of the new shots.
  */
 export const idForNewShots = ({ id, shots }: BatchRecord): string =>
   shots.some(shot => taskIdsOf(shot).length) ? newBatchId() : id;

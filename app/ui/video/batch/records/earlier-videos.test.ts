@@ -46,7 +46,7 @@ test.each<[of: string, task: object, has: boolean]>([
   taskList.set({ tasks: [task] });
   expect(await look()).toBe(has);
 
-  // A stored task that isn't a card yet gives the same result, except that it never counts while it is queued.
+  // A task that is stored but not in the page's list yet gives the same result. But while it is queued, it never counts.
   taskList.set({ tasks: [] });
   const { localId, parentTaskId, projectId, status, automationReferences } = task;
   stored = [

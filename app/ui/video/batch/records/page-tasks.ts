@@ -11,8 +11,8 @@ const localIdOf = (task: Named) => task.localId || (task.idempotencyKey.split(':
 const nameOf = (task: Named) => localIdOf(task) || (task.parentTaskId ?? '');
 
 /**
- * Returns the tasks of the batch. Stored tasks become cards a few at a time. Until then each counts as a task whose outcome is
- * unknown, so that its shot isn't paid for again.
+ * Returns the tasks of the batch. A stored task that has no card yet counts as a task whose outcome is unknown, so that its shot
+ * isn't paid for again.
  */
 export function attemptsOf(batch: AttemptedBatch, control: BatchControl): BatchAttempts<Attempt> {
   const cards = new Set(taskList.tasks.map(nameOf));

@@ -1,5 +1,5 @@
 // Works out which shots the next run takes, and what is under way. The start of a run and the panel's buttons both use this, so
-// that a button always does what it says.
+// that a button does what it says.
 import { messageOf } from '../../../../rules/failure.ts';
 import { own } from '../../../../rules/records.ts';
 import { type Attempt, type BatchAttempts, batchRunShots } from './attempts.ts';

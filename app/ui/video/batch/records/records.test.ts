@@ -45,7 +45,7 @@ test.each<[string, Attempt, BatchControl, boolean]>([
   expect(needsBatchFallback(failed, { ...RUNNING, ...control })).toBe(expected);
 });
 
-test('a failed task that the user has made again gets no fallback', () => {
+test('a failed task that the user has regenerated gets no fallback', () => {
   const tasks = [
     ...['t', 'u', 'other'].map(id => task(id, 'failed')),
     task('again', 'queued', { sourceTaskId: 't' }),
@@ -130,7 +130,7 @@ test.each<[string, Partial<BatchShot>, Attempt[], taskId: string | undefined]>([
   expect(batch.shots[0]?.taskId).toBe(taskId);
 });
 
-test('a card that the user makes again gives its shot the new task, unless the shot already has a video', () => {
+test('when the user regenerates a card, its shot gets the new task, unless the shot already has a video', () => {
   const tasks = [task('t', 'failed'), edited('r', 'queued', 't'), task('v', 'succeed')];
   const follow = (shot: Partial<BatchShot>) => {
     const batch = batchOf([{ taskId: 'other' }, shot]);
@@ -197,7 +197,7 @@ test('a page that saves an older copy never removes the tasks of submitted shots
   expect(storedNow()).toMatchObject({ runFrom: 2, shots: running.batch.shots });
 });
 
-test("a page takes over another page's edits of shots, and its new split", () => {
+test('a page takes over the edits and the new split that another page has saved', () => {
   const [edited, older] = twoPages();
   Object.assign(edited.batch.shots[1]!, { text: '雨停了', selection: [{ assetId: 'a', name: '灯' }] });
   edited.save();

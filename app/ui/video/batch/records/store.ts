@@ -1,5 +1,5 @@
-// Reads and writes the stored records of batches. The video page can be open twice over the same records: in the workspace, and
-// inside the script workbench. If one wrote back an older copy, submitted shots would look unsubmitted and be paid for again.
+// Reads and writes the stored records of batches. Two video pages may use the same records: one in the workspace, and one inside
+// the script workbench. If a page wrote back an older copy, submitted shots would look unsubmitted and be paid for again.
 import { Failure } from '../../../../rules/failure.ts';
 import { isObject, objectOf } from '../../../../rules/records.ts';
 import { storedKeys } from '../../../../rules/stored-keys.ts';
@@ -123,8 +123,8 @@ export class StoredBatch {
   }
 
   /**
-   * Takes over what another page has written. If the other page has changed to another batch or split, this page changes to it
-   * too, and the result is false.
+   * Takes over what another page has written. If that is another batch, or the same batch with its text split again, it replaces
+   * this page's batch, and the result is false.
    */
   sync(): boolean {
     const text = stored(this.key).get();

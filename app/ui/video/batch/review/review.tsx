@@ -1,4 +1,4 @@
-// The shot review: what the user may change about shots that have no task yet, and the dialog in which that is done.
+// The shot review: a dialog in which the user can change the shots that have no task yet.
 import { messageOf } from '../../../../rules/failure.ts';
 import { setOwn } from '../../../../rules/records.ts';
 import { type OpenDialog, openDialog } from '../../../kit/design/dialog.tsx';

@@ -12,7 +12,7 @@ export const assetIdOf = ({ id, assetId }: Pick<ReferenceImageItem, 'id' | 'asse
 
 const mentionOf = (name: string) => ([...name].some(isDelimiter) ? `@{${name}}` : `@${name}`);
 
-/** Matches a row that only lists references. A removed reference has left its name there, with nothing after the equals sign. */
+/** Matches a row that only lists references. The name of a removed reference stays there, with nothing after the equals sign. */
 const referenceRowPattern = (names: readonly string[]) =>
   new RegExp(
     `^(?:图片|视频|音频|音色)参考：(?:[^=]*=(?:${names.map(name => escapeRegExp(mentionOf(name))).join('|')})?(?:，|$))+$`,

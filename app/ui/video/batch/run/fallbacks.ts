@@ -1,5 +1,5 @@
-// Gives each confirmed failure of a running batch its one attempt on the backup model. The attempt is reserved in the control
-// record before its task is queued, so that no later pass, second page or reload makes another.
+// Retries a failed task of a running batch once, with the backup model. The retry is noted in the control record before its task
+// is queued, so that a later pass, another page or a reload doesn't make a second one.
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
 import { signedInName } from '../../account/state.ts';
@@ -71,7 +71,7 @@ function tryBackupModel(run: BatchRun, failed: VideoTaskRecord, control: BatchCo
   }
 }
 
-/** One pass over all batches that run in this page. Never throws. */
+/** Makes one pass over the batches that run in this page. */
 export function processFallbacks(run: BatchRun): void {
   if (run.session.busy || taskList.taskClearInFlight || !signedInName()) return;
   const projectId = currentGenerationProjectId();

@@ -1,5 +1,5 @@
-// Decides which queued batch tasks may be sent. Its permissions are kept only in this page's memory: after a reload, and in a
-// second open video page, nothing is sent until the user resumes the batch there.
+// Decides which queued batch tasks may be sent. Its permissions are kept only in this page's memory. So after a reload, or in
+// another video page, the user must first resume the batch.
 import { own } from '../../../../rules/records.ts';
 import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
 import { signedInName } from '../../account/state.ts';

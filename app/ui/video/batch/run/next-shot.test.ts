@@ -18,7 +18,7 @@ vi.mock('../../submit/queue.ts', async original => ({
   },
 }));
 
-test('a pause while the next shot is being prepared keeps its reason on the screen', async () => {
+test('if the batch pauses while the next shot is being prepared, the reason stays on the screen', async () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   const settings = { model: 'a', resolution: '720p', ratio: '16:9', duration: 5, concurrency: 2 };
   const shot = { id: 's1', title: '', text: '雨' };

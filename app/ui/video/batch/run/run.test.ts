@@ -126,7 +126,7 @@ test.each([false, true])('a batch is read again if the user left the page during
   vi.useRealTimers();
 });
 
-test('a queued task is never sent once another page has given it up', () => {
+test('a queued task that another page has marked as given up is not sent', () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   vi.stubGlobal('DaveduProjects', { list: () => [{ id: '' }], id: () => '' });
   const batch = freshBatch('demo', '', SETTINGS);
@@ -156,7 +156,7 @@ test('an edit in the composer changes the shot, even before the shot is linked t
   expect(new StoredBatch(batch).batch.shots.map(({ text }) => text)).toEqual(['雨', '雪停了']);
 });
 
-test('no shot is freed before the task list has been read', () => {
+test('a shot loses its given-up task only after the task list has been read', () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   const session = new BatchSession();
   session.load(freshBatch('demo', '', SETTINGS));

@@ -49,7 +49,7 @@ export interface PreparedReferences {
   media: ReferenceMediaItem[];
 }
 
-/** Returns the bindings for a task. The task may use exactly the assets of these bindings. */
+/** Returns the bindings for a task, and the ids of the assets that the task may use. */
 export function boundReferences(
   bindings: readonly Pick<Binding, 'assetId' | 'name' | 'type' | 'reason'>[],
 ): Pick<AutomationReferences, 'bindings' | 'allowedAssetIds' | 'allowedMediaAssetIds'> {
@@ -67,16 +67,16 @@ export class BatchRun {
   review: (shot: BatchShot) => void = () => {};
   /** Aborts the preparation of a shot. Undefined while no shot is being prepared. */
   preparation: AbortController | undefined;
-  /** The run whose shots this page prepares, until the user has been told that it has ended. */
+  /** The run whose shots this page prepares. Undefined again after the user has been told that the run has ended. */
   underWay: BatchExecution | undefined;
   readonly prepared = new WeakMap<BatchRecord, PreparedReferences>();
-  /** The state of the task list when each batch was switched on. If the list is cleared after that, the run stops. */
+  /** `taskList.taskClearGeneration` when each batch was switched on. If the list is cleared after that, the run stops. */
   readonly generations = new WeakMap<BatchRecord, number>();
   /** The batches whose tasks were read since this page came into view. Before that, another page may have changed the tasks. */
   private read = new Set<string>();
   private readonly rereading = shared<void>();
 
-  /** `start` is called when the user presses the composer's button while a shot of a batch is shown there. */
+  /** `start` is called when the user presses the composer's button to continue a batch. */
   constructor(
     readonly session: BatchSession,
     start: () => void,
@@ -265,7 +265,7 @@ export class BatchRun {
     this.session.say(OBSTACLES[obstacle], 'error');
   }
 
-  /** Gives up a task that will never give a video, so that its shot can get another. */
+  /** Gives up a task that will never give a video, so that its shot can get another task. */
   freeShot(task: VideoTaskRecord, isDeleted = false): void {
     try {
       const batchId = batchIdOf(task) || this.batchNaming(task);
@@ -275,7 +275,7 @@ export class BatchRun {
     }
   }
 
-  /** Finds the batch of a task that doesn't name it, because the user has edited the task on its card. */
+  /** Finds the batch of a task without a batch id. A task has none after the user has edited it on its card. */
   private batchNaming({ localId, sourceTaskId, projectId }: VideoTaskRecord): string {
     if (!sourceTaskId) return '';
     const { batch } = this.storedBatch(projectId);
@@ -336,7 +336,7 @@ export class BatchRun {
 
   // ---- An edit in the composer
 
-  /** Changes the task and its shot only if the edit passes all the checks that are made before sending. */
+  /** Changes the task and its shot, but only after the edit has passed the checks. */
   private commitComposerTask(task: VideoTaskRecord, { prompt, fixedPrompt, images, media }: ComposerValue): void {
     const references = task.automationReferences;
     // Use the composer's project, not the current one: while the user changes projects, the composer still holds a shot of the
@@ -367,7 +367,7 @@ export class BatchRun {
 
     // Use the stored batch, not the shown one: while the panel is closed, regenerated tasks are entered only in the stored one.
     const stored = this.storedBatch(task.projectId);
-    // A new task is stored before its shot is linked to it. Until then the shot is found by its number.
+    // A new task is stored before its shot gets a link to it. While there is no link, the shot is found by its number.
     const isNew = stored.batch.id === references.batchId;
     const shot = stored.batch.shots.find(({ taskId }, index) =>
       taskId ? taskId === task.localId : isNew && index + 1 === references.shotIndex,

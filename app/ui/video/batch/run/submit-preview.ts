@@ -55,7 +55,7 @@ interface ShownShot {
   paused: boolean;
   /** The signature of the value that the task holds. */
   signature: string;
-  /** The composer's fingerprint when the shot was shown, or when it was last written into its task. */
+  /** The composer's fingerprint when the shot was shown, or after the last edit was written into the task. */
   fingerprint: string;
   /** During a pause: the composer's fingerprint at the last tick, and for how many ticks it hasn't changed. */
   seen: string;

@@ -1,5 +1,5 @@
-// The question to a reasoning model that finds the shots of a prompt document, and the check of its answer. The model only gives
-// titles and line numbers. Each shot is then cut from the document, so nothing that the model writes can get into a prompt.
+// The question to a reasoning model about where the shots of a prompt document begin and end, and the check of its answer. The
+// model only gives titles and line numbers. Each shot is cut from the document, so no text of the model gets into a prompt.
 import { Failure } from '../../../../rules/failure.ts';
 import { objectOf } from '../../../../rules/records.ts';
 import { modelJson } from '../../../../rules/script/source-text.ts';

@@ -33,7 +33,7 @@ export interface Recognition {
   /** Changed in place. */
   records: Record<string, AiRequestRecord>;
   save(): void;
-  /** Throws when the batch, its text or its project is no longer the one that asked. */
+  /** Throws if the batch, its text or the open project has changed since the recognition began. */
   guard(): void;
   signal?: AbortSignal;
   onProgress?(text: string): void;

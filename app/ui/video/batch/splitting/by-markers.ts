@@ -1,5 +1,5 @@
-// Splits a prompt document at a pair of markers that the user has typed. No text is ever dropped silently: anything outside a
-// pair, except blank and divider lines, stops the split, and the error names its line.
+// Splits a prompt document at a pair of markers that the user has typed. Any text outside the markers stops the split, so that no
+// part of a prompt is lost. Blank lines and divider lines don't count as text.
 import { Failure } from '../../../../rules/failure.ts';
 import { cut } from '../../../../rules/text.ts';
 import { LONGEST_TITLE, normalizeDocument, type SplitResult, type SplitShot } from './document.ts';

@@ -48,7 +48,7 @@ test.each([
   ['甲\n结束了\n片段1\n乙\n结束', '第 2 行识别到了“结束”，但这一段没有找到对应的“片段”。\n该行内容：结束了'],
   ['片段\n\n结束', '第 1 段首尾标记之间没有正文'],
   ['只有正文', '没有找到开始标记“片段”'],
-])('refuses to split %j at markers, so that no text is dropped', (document, message) => {
+])('refuses to split %j at markers', (document, message) => {
   expect(() => manualBatchPrompts(document, '片段', '结束')).toThrow(message);
 });
 
@@ -72,7 +72,7 @@ test.each([
   expect(() => validateBatchAiResult(result, '甲\n乙\n\n丙')).toThrow(message);
 });
 
-test('a request keeps its id until its outcome is known, and is never sent again after it was answered', async () => {
+test('a request keeps its id until its outcome is known, and a valid answer is used again', async () => {
   const records: Record<string, AiRequestRecord> = {};
   let stored = '';
   const ids: string[] = [];

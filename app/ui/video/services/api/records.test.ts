@@ -26,13 +26,13 @@ test('tasks that weren’t made through the API are skipped, and a refresh reads
   expect(counts).toEqual([100, 200, 200]);
 });
 
-test('a cursor that comes twice ends the read', async () => {
+test('if the cloud sends the same cursor twice, the read ends with an error', async () => {
   const records = recordsOver(() => '0');
   await records.loadApiTasks(true);
   expect(records.state).toMatchObject({ error: '任务分页暂时异常，请刷新重试', loaded: false, loading: false });
 });
 
-test('a report for support contains only known values', () => {
+test('a report for support leaves out keys, prompts and unknown error codes', () => {
   const row = {
     taskId: 'sk-secret',
     requestId: 'r-1',

@@ -73,7 +73,7 @@ test.each([
   ['主体是林雨=@', []],
 ])('finds the subjects of %j', (text, names) => expect(automationSubjectInfo(text).bindingNames).toEqual(names));
 
-test('in an older task only the fields of its subject block are filled in', () => {
+test('in a task from an older version, references are filled in only in the subject block', () => {
   const task = shotTask('主体：林雨=@，路人=@，客厅=@ 提示词：林雨=@');
   Object.assign(task.automationReferences!, { bindingVersion: undefined, policyVersion: undefined });
   prepareAutomationTask(task);
@@ -108,7 +108,7 @@ test('requests leave at least two seconds apart, and a removed task sends none',
   expect([sent, await turns[2]]).toEqual([[3_000, 5_000], '任务已停止或清空，未发送生成请求']);
 });
 
-test('a clock that is set back keeps no shot waiting', async () => {
+test('setting the clock back does not delay a shot', async () => {
   const now = 3_600_000;
   vi.useFakeTimers({ now });
   vi.stubGlobal('DaveduBatchRunner', { canSubmit: () => true });

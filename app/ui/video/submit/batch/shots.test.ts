@@ -70,7 +70,7 @@ test('a shot that waits in two pages is sent once, by the page in which its batc
   expect(statuses(paused)).toEqual(['succeed', 'succeed']);
 });
 
-test('a waiting shot whose batch is paused is sent by another page that was already open', async () => {
+test('when a batch is paused in one page, another open page sends its waiting shot', async () => {
   const world = await createWorld();
   const [paused, running] = [await openPage(world, false), await openPage(world)];
   const { idempotencyKey: key } = queueShot(paused);
@@ -98,7 +98,7 @@ test('a waiting shot is stored as soon as the disk has room again', async () => 
   expect(statuses(await openPage(world, false))).toEqual(['queued']);
 });
 
-test('a shot that two pages know is sent with its latest edit, whichever page sends it', async () => {
+test('a page sends a shot with the latest edit from another page', async () => {
   const world = await createWorld();
   const [edited, other] = [await openPage(world, false), await openPage(world, false)];
   const task = queueShot(edited);
@@ -120,7 +120,7 @@ test('a shot that two pages know is sent with its latest edit, whichever page se
   expect(world.cloud.log.find(POST).map(({ body }) => Object(body).input.prompt)).toEqual([sourceText]);
 });
 
-test('a page learns that another one has sent a waiting shot, which can then no longer be edited', async () => {
+test('a page learns that another page has sent a waiting shot', async () => {
   const world = await createWorld();
   const [sending, other] = [await openPage(world, false), await openPage(world, false)];
   queueShot(sending);
@@ -136,7 +136,7 @@ test('a page learns that another one has sent a waiting shot, which can then no 
   expect(statuses(other)).toEqual(['succeed']);
 });
 
-test('a failed card is not paid for again if another page has already made it again', async () => {
+test('a failed video is not ordered again if another page has already done so', async () => {
   const world = await createWorld();
   const other = await openPage(world);
   world.cloud.arm('video.fail', { match: POST, atOnce: true });
@@ -235,7 +235,7 @@ test('a batch may send a shot again if the window closed before the order was se
   expect([statuses(page), freeShot.mock.calls]).toEqual([['submit_failed'], [[page.list.taskList.tasks[0]]]]);
 });
 
-test('a shot whose picture can never be read is given up after a minute, and the next one is sent', async () => {
+test('a shot whose picture cannot be read is given up within a minute, and the next one is sent', async () => {
   const world = await createWorld();
   const page = await openPage(world);
   const lamp = await lampOf(world);

@@ -1,4 +1,4 @@
-// All files that this computer keeps for the account. The list shows their folder and can move them to the recycle bin.
+// The account's library files on this computer. The user can move them to the recycle bin here.
 import { Failure } from '../../../../rules/failure.ts';
 import { notice } from '../../../../rules/notice.ts';
 import { announceLibraryChange } from '../../../kit/assets/library-signal.ts';
