@@ -4,6 +4,19 @@ import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { trash } from './trash.ts';
 
+/** Set to a path: it is on another disk, can't be moved and can't be deleted. */
+const readOnly = vi.hoisted(() => ({ path: '' }));
+vi.mock('node:fs/promises', async original => {
+  const files = await original<typeof import('node:fs/promises')>();
+  const refusing =
+    <Rest extends unknown[]>(code: string, work: (path: string, ...rest: Rest) => Promise<void>) =>
+    async (path: string, ...rest: Rest) => {
+      if (path === readOnly.path) throw Object.assign(new Error(code), { code });
+      await work(path, ...rest);
+    };
+  return { ...files, rename: refusing('EXDEV', files.rename), rm: refusing('EROFS', files.rm) };
+});
+
 it.runIf(process.platform === 'linux')(
   'keeps files of the same name apart in the trash, and remembers where each came from',
   async () => {
@@ -29,3 +42,13 @@ it.runIf(process.platform === 'linux')(
     expect(existsSync(cutInsideEmoji)).toBe(false);
   },
 );
+
+it.runIf(process.platform === 'linux')('keeps a complete, restorable copy if the original can’t be deleted', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'trash-'));
+  vi.stubEnv('XDG_DATA_HOME', join(folder, 'data'));
+  readOnly.path = join(folder, 'clip.mp4');
+  writeFileSync(readOnly.path, 'lantern');
+  await expect(trash(readOnly.path)).rejects.toThrow('EROFS');
+  expect(readFileSync(join(folder, 'data/Trash/files/clip.mp4'), 'utf8')).toBe('lantern');
+  expect(readdirSync(join(folder, 'data/Trash/info'))).toEqual(['clip.mp4.trashinfo']);
+});

@@ -24,7 +24,7 @@ async function moveToTrash(
   await mkdir(join(trash, 'info'), { recursive: true, mode: 0o700 });
   const extension = extname(path);
   const stem = basename(path, extension);
-  // `encodeURIComponent` fails for half of a surrogate pair. `Buffer` replaces it, as Node does in every path that it opens.
+  // `encodeURIComponent` fails for half of a surrogate pair. `Buffer` replaces such a half, as Node does when it opens a path.
   const where = Buffer.from(origin).toString().split('/').map(encodeURIComponent).join('/');
   for (let copy = 1; ; copy++) {
     const name = copy === 1 ? basename(path) : `${stem}.${copy}${extension}`;
@@ -59,15 +59,21 @@ async function linuxTrash(path: string): Promise<void> {
   try {
     return await moveToTrash(join(disk, `.Trash-${process.getuid?.()}`), path, relative(disk, path), rename);
   } catch {
-    // We can't make a trash folder on this disk, so copy the file to the home trash and then delete it.
+    // The file can't be moved to a trash folder on its own disk, so copy it to the home trash and then delete it.
     await moveToTrash(home, path, path, async (from, to) => {
-      await cp(from, to, { recursive: true, errorOnExist: true, force: false, preserveTimestamps: true });
-      await rm(from, { recursive: true });
+      try {
+        await cp(from, to, { recursive: true, errorOnExist: true, force: false, preserveTimestamps: true });
+      } catch (error) {
+        // Remove half a copy, for example after the disk was full. A file that was there before stays.
+        if ((error as NodeJS.ErrnoException).code !== 'ERR_FS_CP_EEXIST') await rm(to, { recursive: true, force: true });
+        throw error;
+      }
     });
+    await rm(path, { recursive: true });
   }
 }
 
-/** Rejects when the file is still where it was. */
+/** Rejects if the file doesn't exist or can't be moved to the trash. */
 export async function trash(file: string): Promise<void> {
   const path = resolve(file);
   await lstat(path);

@@ -87,8 +87,8 @@ export function keepHistory(root: HTMLElement, changed: () => void = () => {}): 
 
   const travel = (from: Step[], to: Step[], inputType: string) => {
     note(observer.takeRecords());
-    const step = from.pop();
-    if (!step || composing) return;
+    const step = composing ? undefined : from.pop();
+    if (!step) return;
     for (const change of step.changes.toReversed()) revertChange(change);
     to.push({ changes: observer.takeRecords(), before: step.after, after: step.before });
     showCaret(step.before);
