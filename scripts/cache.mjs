@@ -1,4 +1,4 @@
-// Keeps what takes long to make or to download in node_modules/.cache, so that only the first use has to wait for it.
+// Keeps slow downloads and other files that are slow to make in node_modules/.cache. Only their first use has to wait.
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { mkdir, rename, rm } from 'node:fs/promises';

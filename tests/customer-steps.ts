@@ -2,7 +2,7 @@
 import type { ElementHandle, Frame } from 'puppeteer-core';
 import type { App } from './harness.ts';
 
-/** Waits for a control with this text or name that is enabled, doesn't move, and isn't covered by anything. */
+/** Waits until a control with this text or name is enabled, doesn't move, and isn't covered by anything. */
 async function findControl(page: Frame, words: string, within: string) {
   const found = await page
     .waitForFunction(

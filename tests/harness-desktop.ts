@@ -21,7 +21,7 @@ export interface Desktop {
   answer(about: string, answer: string): void;
   /** Every dialog so far. */
   asked(): Asked[];
-  /** Everything that was handed to the system: folders, files, web addresses. */
+  /** What the program has opened with `xdg-open`: folders, files, web addresses. */
   opened(): string[];
 }
 

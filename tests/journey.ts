@@ -101,7 +101,7 @@ if (unknown.length) throw new Error(`No journey is called ${unknown.join(', ')}.
 
 const counts = { passed: 0, failed: 0, skipped: 0 };
 const failures: { name: string; told: string; error: string }[] = [];
-/** The journeys that take longest. They begin first, so that none of them still runs when all others have ended. */
+/** The journeys that take longest. They begin first, so that the whole run ends sooner. */
 const LONG = /^(overnight|disk-faults|history|images|saved|downloads|update-restart|page-update)$|-once$/;
 const next = wanted.toSorted((a, b) => (all ? Number(LONG.test(b)) - Number(LONG.test(a)) : 0));
 const later: string[] = [];

@@ -1,6 +1,6 @@
 /**
- * State files of the main process. A record may be the only trace of paid work. So a write either replaces the whole file with
- * verified content or leaves the old file unchanged, even after a crash, on a full disk, or while a virus scanner blocks it.
+ * State files of the main process. A record may be the only trace of paid work. So a write either replaces the whole file or
+ * leaves the old file unchanged, even after a crash, on a full disk, or while a virus scanner blocks it.
  */
 import { isUtf8, transcode } from 'node:buffer';
 import { randomUUID } from 'node:crypto';

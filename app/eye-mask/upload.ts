@@ -1,4 +1,4 @@
-// Sends a masked picture to the cloud. Uploading costs nothing, so this step is tried again; the paid request never is.
+// Sends a masked picture to the cloud. Uploading costs nothing, so a failed upload may be tried again.
 import { cloudJson } from '../road/cloud-json.ts';
 import type { Fetch } from '../road/fetch.ts';
 import { Failure } from '../rules/failure.ts';

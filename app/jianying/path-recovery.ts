@@ -1,5 +1,5 @@
 // Jianying drafts may contain old paths of library videos, from before the files were numbered. The recovery copies the current
-// files to the old paths. It only ever creates files: nothing is deleted, renamed, overwritten or edited.
+// files to the old paths. It never changes or deletes a draft or a video.
 import { randomUUID } from 'node:crypto';
 import { constants, copyFile, lstat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';

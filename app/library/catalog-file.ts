@@ -29,7 +29,7 @@ const GROUP_BYTES = 32_768;
 
 /**
  * Reads a catalog in exactly the form that this program writes, and remembers each asset's text. It parses small groups of
- * assets, which takes a fraction of the time of parsing many megabytes at once. Returns null if the file has any other form.
+ * assets, which takes a fraction of the time of parsing many megabytes at once. Any other form gives null or an error.
  */
 function readOwnForm(bytes: Buffer): JsonObject | null {
   const start = bytes.indexOf(OPENING) + OPENING.length;

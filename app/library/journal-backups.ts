@@ -1,6 +1,6 @@
 /**
- * The task journal says which paid works belong to whom. Before a journal file is replaced, its last good contents are kept as
- * two backups; a damaged journal is never replaced at all, so that nothing overwrites what may still be repaired.
+ * The task journal lists an account's paid videos. Before a journal file is replaced, its last two good versions are kept as
+ * backups. A damaged journal is never replaced, so that it can still be repaired.
  */
 import { randomUUID } from 'node:crypto';
 import { link, lstat, readFile, rm } from 'node:fs/promises';
@@ -84,7 +84,7 @@ async function updateBackups(file: string): Promise<void> {
   await writeBackup(file, backup);
 }
 
-/** Replaces a journal with a whole new one. The last two good versions stay as backups. */
+/** Replaces a journal file. The last two good versions stay as backups. */
 export async function replaceJournal(file: string, content: Content): Promise<void> {
   await writeBytes(file, content, { before: () => updateBackups(file) });
   const written = await find(file);

@@ -45,7 +45,7 @@ async function call(
   return reply && { status: reply.status, ...(await reply.json()) };
 }
 
-test('an asset for the cloud alone is sent there after its project is registered, and never for another account', async () => {
+test('an asset that is meant only for the cloud is sent there after its project, and not for another account', async () => {
   files = {
     '/api/library/workflow': () => new Response('', { status: 409 }),
     '/api/library/assets': () => Response.json({ ok: true }),
@@ -88,7 +88,7 @@ test('assets of the cloud are copied if their hash is right, and the others are 
   expect((await local.library.catalog(OWNER)).assets['good']).toMatchObject({ version: 3, contentHash: hash });
 });
 
-test('local files are read from the disk, and a lost one is not fetched without the user knowing', async () => {
+test('local files are read from the disk, and a lost file is not fetched from the cloud', async () => {
   await call('POST', '/api/library/assets', { id: 'cat', name: '猫', kind: 'image', dataUrl: picture(1).dataUrl });
   const read = () => local.library.networkFetch(new Request(`${ORIGIN}/api/library/assets/cat/content?version=1`));
   expect(Buffer.from(await (await read()).arrayBuffer())).toEqual(picture(1).bytes);

@@ -1,6 +1,6 @@
 /**
- * Checks that an MP4 file is complete: its boxes must fill the file exactly, with the video's index and its data among them. In a
- * file that was cut short, the last box is shorter than its header says. Only the headers are read.
+ * Checks that an MP4 file is complete. Its boxes must fill the file exactly, and the index (`moov`) and the data (`mdat`) must be
+ * among them. Only the headers of the boxes are read.
  */
 import { open } from 'node:fs/promises';
 import { Failure } from '../rules/failure.ts';

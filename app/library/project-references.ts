@@ -48,7 +48,7 @@ function addressTarget(address: string): { id: string; excludable: boolean } | n
   return found.kind === 'userVideo' ? { id: found.id, excludable: false } : null;
 }
 
-/** Calls `visit` for every id that the document refers to. */
+/** Calls `visit` for the ids that the document refers to. */
 function walkReferences(document: unknown, excluded: ReadonlySet<unknown>, visit: (id: string) => void): void {
   const mention = (id: string) => {
     if (!excluded.has(id)) visit(id);

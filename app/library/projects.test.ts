@@ -185,7 +185,7 @@ test('two pages that edit one draft never overwrite each other', async () => {
   expect(await call('PUT', 'workflow/p1/config', { revision: 0, mutationId: 'c', value: {} })).toMatchObject({ status: 400 });
 });
 
-test('before the script’s file is replaced, what the user or another draft wrote there is kept beside it', async () => {
+test('before the script’s file is replaced, it is copied if the user or another draft has changed it', async () => {
   const { project } = await create();
   const folder = join(project.localFolder, '剧本');
   const file = join(folder, '剧本.txt');
@@ -224,7 +224,7 @@ test('before the script’s file is replaced, what the user or another draft wro
   expect(await texts()).toEqual(['早先的', '我的批注', '戊', '另一稿', '旧备份里的一稿', '更旧的']);
 });
 
-test('a project opens although its script file can’t be read, and the file is written once it can be', async () => {
+test('a project opens although its script file can’t be read, and the file is written later', async () => {
   const { project } = await create();
   const file = join(project.localFolder, '剧本', '剧本.txt');
   await mkdir(file);
@@ -236,7 +236,7 @@ test('a project opens although its script file can’t be read, and the file is 
   expect(await readFile(file, 'utf8')).toBe('甲');
 });
 
-test('projects of the cloud are listed and copied when they are used, and the list works without the cloud', async () => {
+test('a cloud project is copied to this computer when it is used, and the list works without the cloud', async () => {
   await create();
   files['/api/library/projects'] = Buffer.from(
     JSON.stringify({ projects: [{ id: 'old', name: '旧作', owner: 7 }, { id: '../x' }] }),
@@ -257,7 +257,7 @@ test('projects of the cloud are listed and copied when they are used, and the li
   expect(offline.projects.map(({ id }: { id: string }) => id)).toEqual(['p1', 'old']);
 });
 
-test('a refused write names its folder, and a creation that fails removes its empty folder', async () => {
+test('a write error names the folder, and a project that can’t be created leaves no empty folder', async () => {
   const busy = () => Promise.reject(Object.assign(new Error('busy'), { code: 'EBUSY' }));
   const write = vi.spyOn(library, 'writeCatalog');
   write.mockImplementationOnce(busy).mockImplementationOnce(busy);

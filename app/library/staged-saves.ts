@@ -1,7 +1,7 @@
 /**
  * Saves media into the library. Each file is first written as a partial file in the folder where it will stay, flushed and
  * checked, all outside the write queue. Only a checked file is committed. If the same media is already being read, a second save
- * waits for the first instead of reading it again.
+ * usually waits for the first instead of reading it again.
  */
 import { randomUUID } from 'node:crypto';
 import { type FileHandle, lstat, open } from 'node:fs/promises';

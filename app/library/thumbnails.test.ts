@@ -110,7 +110,7 @@ test.each([
   await expect(preview('huge', await huge())).rejects.toMatchObject({ cause: { message: 'Too many pixels' } });
 });
 
-test('a preview is made once for all requests, and kept until there are 256 newer ones', async () => {
+test('a preview is made once for all requests, and the 256 previews that were used last are kept', async () => {
   const thumbnails = new AssetThumbnails();
   const file = join(folder, 'one.png');
   const asked = thumbnails.get('1', file, 'image/png');

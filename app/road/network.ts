@@ -1,4 +1,4 @@
-/** Sends requests over the real network, or to a simulated cloud in this process. */
+/** Sends requests over the real network, or to a simulated cloud. */
 import { lookup } from 'node:dns/promises';
 import type { Agent, Dispatcher } from 'undici';
 import type { ConnectionChoice } from './connection-mode.ts';
@@ -19,7 +19,7 @@ export interface Network {
 
 interface NetworkOptions {
   proxyFor?: (url: string) => Promise<string>;
-  /** Further certificate authorities to trust. */
+  /** Certificate authorities to trust instead of the usual ones. */
   ca?: string | Buffer;
 }
 

@@ -36,7 +36,7 @@ export function fromEnvironment(env: NodeJS.ProcessEnv): ProxySettings {
   return { rule: ruleOf(value('https_proxy') || value('all_proxy')), bypass: list(value('no_proxy')) };
 }
 
-/** Windows: "host:port" for everything, or "http=…;https=…;socks=…". */
+/** In Windows, `ProxyServer` is "host:port" for everything, or "http=…;https=…;socks=…". */
 export function fromRegistry(output: string): ProxySettings {
   const value = (name: string) => new RegExp(`^\\s*${name}\\s+REG_\\w+\\s+(.*?)\\s*$`, 'm').exec(output)?.[1] ?? '';
   const script = value('AutoConfigURL') || undefined;
@@ -51,7 +51,7 @@ export function fromRegistry(output: string): ProxySettings {
   return { rule, bypass: list(value('ProxyOverride')), script };
 }
 
-/** macOS, as `scutil --proxy` prints it. */
+/** Reads the macOS settings from the output of `scutil --proxy`. */
 export function fromScutil(output: string): ProxySettings {
   const value = (name: string) => new RegExp(`^\\s*${name} : (.*)$`, 'm').exec(output)?.[1]?.trim() ?? '';
   const exceptions = /ExceptionsList : <array> \{([^}]*)\}/.exec(output)?.[1] ?? '';
@@ -110,7 +110,7 @@ export function systemProxy(platform = process.platform, env = process.env, run 
   };
 
   const scripted = new Map<string, { at: number; rule: Promise<string> }>();
-  /** Asks Windows which proxy the script chooses for an address. Other systems have no tool for this. */
+  /** Asks Windows which proxy the script chooses for an address. On other systems, the script is ignored. */
   const askScript = (origin: string): Promise<string> => {
     const old = scripted.get(origin);
     if (old && Date.now() - old.at < 10 * FRESH_MS) return old.rule;
@@ -132,7 +132,7 @@ export function systemProxy(platform = process.platform, env = process.env, run 
   };
 }
 
-/** Linux desktops keep the proxy in their settings; without a desktop there is no proxy. */
+/** Reads the proxy from the settings of a Linux desktop that has `gsettings`. */
 async function fromDesktop(run: RunTool): Promise<ProxySettings> {
   const get = async (schema: string, key: string) =>
     (await run('gsettings', ['get', `org.gnome.system.proxy${schema}`, key])).trim().replace(/^'(.*)'$/, '$1');

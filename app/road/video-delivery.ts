@@ -1,7 +1,7 @@
 /**
- * Finished videos are large, and the cloud can often name a signed address at the provider's storage. They are then read from
- * there and not through the cloud. If that fails, the cloud is asked once more for the video itself, and the caller doesn't
- * notice. Direct reads send no cookies. From the page's request they take only the range.
+ * Finished videos are large. If the cloud names a signed address at the provider's storage, the program reads the video directly
+ * from there. If that fails, it asks the cloud for the video itself, and the caller gets no error. A direct read sends no
+ * cookies, and only the range headers of the page's request.
  */
 import { HEADER_NAMES, inClass, urlOf } from '../rules/cloud-paths.ts';
 import { readBounded } from '../rules/bytes.ts';

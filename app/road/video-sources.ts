@@ -1,6 +1,6 @@
 /**
- * Addresses from which a finished video may be read directly. The cloud names them, but it could be wrong or deceived. So an
- * address is used only if its host is listed here and the rest has the form that this provider uses. Another cloud may need
+ * Hosts from which a finished video may be read directly. The cloud names the video's address, but it could be wrong or deceived.
+ * So an address is refused if its host isn't listed here, or if its path or query has an unexpected form. Another cloud may need
  * other hosts.
  */
 export const SOURCE_HOSTS = {
@@ -113,7 +113,7 @@ const SIGNED_KEYS: Record<string, RegExp> = {
   'X-Amz-SignedHeaders': /^host$/,
 };
 
-/** Only one redirect may change the host: from a host in `kvzmEntries` to `KVZM_BUCKET`, with a complete signature. */
+/** A redirect may change the host only from `kvzmEntries` to `KVZM_BUCKET`, and only with a complete signature. */
 export function allowedRedirect(from: URL, to: URL): boolean {
   if (to.origin === from.origin) return allowedSource(to.href);
   const query = to.searchParams;

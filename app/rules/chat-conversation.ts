@@ -14,7 +14,7 @@ export const CHAT_REASONING_LEVELS = [
 
 type ReasoningEffort = (typeof CHAT_REASONING_LEVELS)[number]['value'];
 
-/** A picture that goes with a request, as a JPEG data address. */
+/** A picture that is sent with a request, as a JPEG data URL. */
 export interface Frame {
   label: string;
   dataUrl: string;

@@ -52,7 +52,7 @@ export const databases = {
 
 const list = (...parts: string[]) => JSON.stringify(parts);
 
-/** Builds the keys of records. Databases that are missing here use a key of `storedKeys` or the record's id. */
+/** Builds the keys of records. Some databases have no entry here: their keys are in `storedKeys` or in the record itself. */
 export const recordKeys = {
   downloadHandle: 'downloadDir',
   libraryPending: (owner: string, asset: string) => `${owner}:${asset}`,

@@ -28,5 +28,5 @@ export function requestedModel(body: unknown, models: readonly unknown[]): Recor
   return models.map(objectOf).find(entry => entry.id === id);
 }
 
-/** Statuses after which an unpaid request is worth another try. */
+/** HTTP statuses after which a free request is worth another try. */
 export const isRetryableStatus = (status: number): boolean => [408, 429, 500, 502, 503, 504].includes(status);

@@ -1,4 +1,4 @@
-/** Reads a global that another window or the main process has published. Returns undefined if that window can't be accessed. */
+/** Reads a global variable of a window. Returns undefined if the variable is missing or the window can't be accessed. */
 export function readGlobal<T>(from: object | null | undefined, name: string): T | undefined {
   try {
     return (from as Record<string, T> | null | undefined)?.[name];

@@ -128,8 +128,8 @@ const confirmed = any(
 const DEVICE_STORAGE = /^本机任务记录保存失败[：，][\s\S]*视频尚未提交(?:；请释放磁盘空间后重试)?$/;
 
 /**
- * True if a text reports exhausted credit, quota, balance or accounts. Accepts more than `upstreamFundingNotice`: a word for a
- * shortage is enough, even if the text is unsure. With `strict`, a clause must say it clearly.
+ * True if a text reports exhausted credit, quota, balance or accounts, even if the text only says that this is possible. With
+ * `strict`, unsure clauses don't count.
  */
 export function isInsufficientComputeError(value: unknown, strict = false): boolean {
   const text = textOf(value);

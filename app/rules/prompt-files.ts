@@ -48,7 +48,7 @@ const SHOWS_ONLY = /showanything|preview|output|reroute|note|注释/i;
 const HOLDS_TEXT = /^(?:JjkText$|CLIPTextEncode$|PrimitiveString$|Text|String)/i;
 const SHORTEST_PROMPT = 80;
 
-/** The ids of the nodes whose text is fed into another node as its material. */
+/** Returns the ids of the nodes whose output goes into a text input of another node. */
 function inputTextNodes(nodes: JsonObject[], links: unknown[]): Set<unknown> {
   const byId = new Map(nodes.map(node => [node.id, node]));
   const ids = new Set<unknown>();
@@ -74,7 +74,7 @@ function widgetCandidates(node: JsonObject, isInput: boolean): PromptCandidate[]
   });
 }
 
-/** A workflow as its editor saves it. */
+/** For a workflow in the format that its editor saves. */
 function editorCandidates(workflow: JsonObject): PromptCandidate[] {
   const nodes = listOf(workflow.nodes).filter(isObject);
   const inputs = inputTextNodes(nodes, listOf(workflow.links));
@@ -89,7 +89,7 @@ function editorCandidates(workflow: JsonObject): PromptCandidate[] {
   return found;
 }
 
-/** A workflow as it is sent to be run. */
+/** For a workflow in the format in which it is sent to be run. */
 function apiCandidates(workflow: JsonObject): PromptCandidate[] {
   const found = Object.entries(workflow).flatMap(([id, value]) => {
     const node = objectOf(value);

@@ -1,9 +1,9 @@
 /**
  * How a prompt names its references: "@name", "@{name with spaces}", or "@图2" for the second picture. Editors, submissions and
- * scripts all use these rules, so that exactly the references that the user sees are sent.
+ * scripts share these rules, so that the references that the user sees are the ones that are sent.
  */
 
-/** These characters end a name, and so does white space. */
+/** A name without braces normally ends at one of these characters or at white space. */
 const MARKS = '，,。.!！?？:：;；、|()（）【】[]{}「」“”"\'<>《》=@';
 export const DELIMITERS: ReadonlySet<string> = new Set(MARKS);
 export const isDelimiter = (character: string): boolean => DELIMITERS.has(character) || /^\s$/.test(character);
@@ -11,7 +11,7 @@ export const isDelimiter = (character: string): boolean => DELIMITERS.has(charac
 /** The same set for use inside a character class of a regular expression. */
 export const delimiterClass = `\\s${MARKS.replace(/[[\]]/g, '\\$&')}`;
 
-/** Two names mean the same when their keys are equal: width and case don't count. */
+/** Names with the same key mean the same reference. Upper case and full-width characters make no difference. */
 export const nameKey = (name: string): string => name.normalize('NFKC').trim().toLowerCase();
 
 export interface Named {

@@ -1,8 +1,8 @@
 import { readGlobal } from './globals.ts';
 
 /**
- * Describes a task with a short status text, a badge and a sentence of guidance. Every place that shows a task uses this, so that
- * customers never read two different things about the same paid work.
+ * Describes a task with a short status text, a badge and a sentence of guidance. The parts of the program that show tasks share
+ * this, so that customers don't read different things about the same paid work.
  */
 
 export interface Presentation {
@@ -87,7 +87,7 @@ const RUN_STAGES = new Set(['generating', 'running', 'in_progress']);
 const unavailable = (reason: unknown, otherwise: string): string =>
   reason === 'deleted' ? '任务记录已删除' : reason === 'unavailable' ? '视频不可用' : otherwise;
 
-/** The phase of a task that the cloud is working on. */
+/** Describes a task that the cloud is working on. */
 function activePresentation(task: TaskLike, state: string): Presentation {
   const stage = first(
     task.processingStage,
@@ -222,7 +222,7 @@ function present(task: TaskLike, services: TaskServices): Presentation {
   return { text: '结果核对中', badge: 'waiting', hint: '任务状态待确认，请刷新记录或联系客服核对原任务。' };
 }
 
-/** The services that this page has published. Read again each time, because they appear while the page is starting. */
+/** The services that this page and the top window have published. Read them again each time: they appear while pages start. */
 export function pageTaskServices(): TaskServices {
   const top = (globalThis as { top?: object | null }).top;
   return {

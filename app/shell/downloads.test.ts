@@ -61,7 +61,7 @@ it('reports an incomplete file or an error page as interrupted, and a cancelled 
   expect(await opening).toBe('cancelled');
 });
 
-it('leaves an empty file when the page stops making it', async () => {
+it('leaves an empty file if the page stops before it has made the whole file', async () => {
   const page = new AbortController();
   const body = new ReadableStream<Uint8Array>({ pull: async controller => controller.enqueue(new Uint8Array(10)) });
   const path = target();

@@ -27,7 +27,7 @@ it('returns null while another instance keeps running, and waits for one that is
   first?.release();
 });
 
-it.runIf(process.platform === 'linux')('keeps the socket of a deep folder out of the shared temporary folder', async () => {
+it.runIf(process.platform === 'linux')('keeps the socket in the user data folder, even if the path is long', async () => {
   const places = { userData: join(folders().userData, 'deep'.repeat(30)), temp: folders().userData };
   const first = await lockInstance(places, () => true);
   expect([readdirSync(places.userData), readdirSync(places.temp)]).toEqual([['instance.sock'], []]);

@@ -8,7 +8,7 @@ const contentOf = (file: string): Promise<Buffer | null> => readFile(file).catch
 
 /**
  * Call this function before the page is installed, and call the returned function afterwards. The returned function removes the
- * browser's links. It keeps the links of an installer, which have the same name.
+ * browser's links. Links of the same name that open something else are kept.
  */
 export async function prepareLinkRemoval(title: string, desktop: string, appId: string): Promise<() => Promise<unknown>> {
   const { APPDATA, HOME } = process.env;

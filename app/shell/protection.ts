@@ -31,7 +31,7 @@ function keyStore(name: string, folder: string): KeyStore | null {
         if (code !== 0 && code !== MAC_NOT_FOUND) throw new Error('The key chain refused');
         return code === 0 ? keyOf(output) : null;
       },
-      // The key goes over standard input, because every program on this computer can read arguments.
+      // Pass the key over standard input, because other programs can read the command line.
       write: async key =>
         (await runProgram(security, ['-i'], `add-generic-password -U -s ${name} -a texts -w ${key.toString('base64')}\n`))
           .code === 0,
@@ -57,7 +57,7 @@ function keyStore(name: string, folder: string): KeyStore | null {
       },
       write: async key => {
         const data = await protect('Protect', key.toString('base64'));
-        // Store the key only if Windows can decrypt it again. Otherwise no text that it encrypts could ever be read.
+        // Store the key only if Windows can decrypt it again. Otherwise the texts would be unreadable after the next start.
         if (!data || !(await open(data))) return false;
         await writeBytes(file, data, { mode: 0o600 });
         return true;
@@ -70,7 +70,8 @@ function keyStore(name: string, folder: string): KeyStore | null {
     read: async () => {
       const { code, output } = await runProgram('secret-tool', ['lookup', ...attributes]);
       if (code === 0) return keyOf(output);
-      // If the user closes the password prompt, the key seems to be missing. `search` lists locked entries too, and never asks.
+      // If the user closes the password prompt, `lookup` fails as if there were no key. `search` also finds locked entries,
+      // and doesn't show a prompt.
       const listed = await runProgram('secret-tool', ['search', '--all', ...attributes]);
       if (listed.code !== 0 || listed.output) throw new Error('The key ring is locked');
       return null;
@@ -80,7 +81,7 @@ function keyStore(name: string, folder: string): KeyStore | null {
   };
 }
 
-/** A key that only the file's permissions protect, for when the system's key store can't be used. */
+/** Returns the key to use when the system's key store can't be used. Only the permissions of its file protect this key. */
 async function fileKey(folder: string): Promise<Buffer> {
   const file = join(folder, 'protection.key');
   const key = randomBytes(32);
@@ -114,10 +115,7 @@ async function findKey(name: string, folder: string): Promise<FoundKey> {
 }
 
 export interface ProtectedTexts extends TextProtection {
-  /**
-   * Returns an empty text only if nothing is stored under the name. Fails if a stored text can't be read, so that nobody
-   * overwrites it.
-   */
+  /** Returns an empty text if nothing is stored under the name. Fails if a stored text can't be read, so that it is kept. */
   read(name: string): Promise<string>;
   /** Returns false if the text could not be stored. */
   write(name: string, text: string): Promise<boolean>;
@@ -128,7 +126,7 @@ export async function openProtection(name: string, userData: string): Promise<Pr
   const { key, keptBy, refused } = await findKey(name, userData);
   const keyId = createHash('sha256').update(key).digest('hex').slice(0, 8);
   const folder = join(userData, 'protected');
-  // Each key has its own files. So nothing is overwritten while a key store is locked, and its texts can be read again later.
+  // Each key has its own files. So texts that are written while the key store is locked don't replace the earlier ones.
   const fileOf = (entry: string) => join(folder, `${createHash('sha256').update(entry).digest('hex').slice(0, 32)}.${keyId}`);
 
   const seal = (text: string): string => {

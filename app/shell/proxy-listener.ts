@@ -8,7 +8,7 @@ export interface ProxyListener {
   readonly identity: Identity;
   /** Passes every connection to `take`, beginning with those that came before this call. */
   onConnection(take: (socket: Socket) => void): void;
-  /** Call it when a connection has shown the credential: it no longer counts towards the limit. */
+  /** Call this for a connection that has shown the credential. The connection then no longer counts towards the limit. */
   admit(socket: Socket): void;
 }
 

@@ -14,7 +14,7 @@ export interface Voice {
   language: string;
 }
 
-/** Runs the speech tool: arguments, and the text for its standard input. */
+/** Runs the speech tool. `text` goes to its standard input. */
 type RunSay = (args: string[], text: string) => Promise<string>;
 
 const say: RunSay = (args, text) =>

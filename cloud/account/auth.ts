@@ -141,7 +141,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
       path: '/auth/forgot-password/email-code',
       access: 'open',
       answer(call) {
-        // Unknown names get the same answer, so that nobody can find out which accounts exist.
+        // Unknown names get the same answer, so that it doesn't tell which accounts exist.
         return sendCode(`forgot:${text(call.body.username, 254).toLowerCase()}:${email(call)}`);
       },
     },

@@ -27,7 +27,7 @@ test('no path answers a visitor, a user or a studio', async () => {
       expect((await caller.send(method, path.replace(/\{\w+\}/g, 'demo'))).status, `${method} ${path}`).toBe(status);
 });
 
-test('an ordinary administrator is refused what only the super administrator may do', async () => {
+test('an ordinary administrator cannot do what only the super administrator may do', async () => {
   const id = randomUUID();
   const refused: [string, string, object?][] = [
     ['POST', 'users', { username: 'second', email: 'a@b.example', password: 'long enough', role: 'admin' }],
@@ -87,7 +87,7 @@ test("a studio's prices apply to its employees, and a new studio keeps its credi
   expect([balanceOf('linxi'), balanceOf('team:linxi')]).toEqual([0, before]);
 });
 
-test('charges from before an account became a studio are refunded to its team; a pending order prevents deletion', async () => {
+test('a new studio gets refunds of its earlier charges into its team wallet; a pending order prevents deletion', async () => {
   const user = await client(cloud, 'demo');
   const { accounts } = cloud.inside;
   accounts.charge({ id: 'charge:later', wallet: 'demo', kind: 'consume', amount: 2.7 });

@@ -1,4 +1,4 @@
-// Customers with something for an operator to do: a recharge booked by hand, an invitation reward, a stuck task, costs.
+// Sample data for the administration's pages, for example a recharge booked by hand, an invitation reward and a stuck task.
 import { type Account, SAMPLE_PASSWORD } from '../account/accounts.ts';
 import { ordersOf } from '../account/payments.ts';
 import { beijingDay } from '../core/operations.ts';

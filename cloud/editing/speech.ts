@@ -1,5 +1,5 @@
-// Simulates a transcription without a speech model. A clip that was made here is recognised by its first notes, and its prompt
-// says what is spoken in it. For other sounds, the lines of a small story are placed wherever it is loud enough.
+// Simulates a transcription without a speech model. A clip that this cloud has made is recognised by its first notes, and its
+// prompt says what is spoken in it. In other sounds, the audible parts get lines of a small story.
 import { Refusal } from '../core/http.ts';
 import { type Cue, hearMelody, melodyOf, spokenIn } from '../media/voice.ts';
 

@@ -35,7 +35,6 @@ export interface ImageJob {
   refused?: { status: number; error: string; fields: Json };
 }
 
-/** When the pictures of a job are removed. */
 export const imageExpiryOf = ({ keptUntil, createdAt }: Pick<ImageJob, 'keptUntil' | 'createdAt'>): number =>
   keptUntil ?? createdAt + DAY;
 

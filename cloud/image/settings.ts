@@ -1,4 +1,4 @@
-// The one image service, as operators have set it.
+// The settings of the image service. Operators can change them.
 import type { KeptKey } from '../admin/services/upstreams.ts';
 
 export const TIER_LABELS: Record<string, string> = { '1k': '1K 标准', '2k': '2K 高清', '4k': '4K 超清' };
@@ -26,7 +26,7 @@ export interface ImageSettings {
 
 const RATIOS = { '1:1': [1, 1], '16:9': [16, 9], '9:16': [9, 16], '4:3': [4, 3], '3:4': [3, 4] } as const;
 
-/** Sizes with about the same number of pixels for every ratio, in multiples of 16, which encoders handle best. */
+/** Sizes with about the same number of pixels for every ratio. Width and height are multiples of 16. */
 const sizes = (pixels: number) =>
   Object.fromEntries(
     Object.entries(RATIOS).map(([ratio, [across, down]]) => {

@@ -27,7 +27,7 @@ export function frameSize(resolution: string, ratio: string): [width: number, he
   return across >= down ? [even((short * across) / down), even(short)] : [even(short), even((short * down) / across)];
 }
 
-/** Makes an H.264 clip with sound: a slow camera move over a scene, dust or snow in the air, a quiet tone. */
+/** Makes an H.264 clip: a slow camera move over a scene, with a quiet tone. */
 export async function encodeClip(path: string, clip: Clip): Promise<void> {
   const { width, height, seconds, seed } = clip;
   const at = chance(seed);
@@ -43,7 +43,7 @@ export async function encodeClip(path: string, clip: Clip): Promise<void> {
       clip.caption && writeFile(air, await drawAir(width, height, at)),
       clip.caption && writeFile(caption, await drawCaption(width, height, clip.caption)),
     ]);
-    // The camera ends on nine tenths of the still. The still is larger than the clip: otherwise a slow move would tremble.
+    // The camera ends on nine tenths of the still. Most stills are larger than the clip: otherwise a slow move would tremble.
     const hold = 'loop=-1:1,settb=1/24,setpts=N';
     const go = `on/${Math.round(seconds * 24)}`;
     const [x, y] = [at(3), at(4)].map(part => part.toFixed(3));

@@ -182,7 +182,7 @@ function board({ clock }: Cloud): RecordGroup {
   };
 }
 
-/** Returns null for accounts without a sample production, and in a cloud that never had one. */
+/** Returns null if the account has no sample production, or if none of its pictures exist. */
 export function browserRecords(cloud: Cloud, username: string): BrowserRecords | null {
   if (username !== OWNER || !picturesOf(cloud).length) return null;
   const draft: RecordGroup = {

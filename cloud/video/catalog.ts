@@ -53,7 +53,7 @@ export function createCatalog(state: State, accounts: Accounts) {
       const resolutions = first.resolutions.map(tier => ({ ...tier, price: Math.round(tier.price * 1100) / 1000 }));
       models.patch(first.id, { resolutions, order: Math.max(...[...models.values()].map(model => model.order)) + 1 });
     },
-    /** The price of one second or one task, with the account's own prices first. */
+    /** The price of one second or one task. The account's own price replaces the model's. */
     price: (account: Account | undefined, model: Model, tier: Tier, api = false) =>
       accounts.ownPrice(account, priceKey(model.id, tier.resolution, api)) ?? (api ? tier.apiPrice : null) ?? tier.price,
   };

@@ -12,7 +12,7 @@ interface QuickRelease extends Pick<ProgramOptions, 'version' | 'key' | 'change'
   cloudOrigin: string;
 }
 
-/** The smallest change that a release can have. */
+/** A very small change to one page of a release. */
 export const changePage = (code: string): Promise<void> => appendFile(join(code, 'ui/disclaimer.html'), '<!-- changed -->');
 
 export async function releaseQuickly({ folder, webRoot, version, key, cloudOrigin, change }: QuickRelease) {

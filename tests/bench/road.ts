@@ -15,7 +15,7 @@ const small = (side: OpenWindow, times: number) =>
     return taken;
   }, times);
 
-/** Bytes a second of a long video. */
+/** The speed of downloading a long video, in bytes per second. */
 const stream = (side: OpenWindow, bytes: number) =>
   side.run(async bytes => {
     const began = performance.now();

@@ -1,4 +1,4 @@
-// When the user edits a shot in the composer, the edit belongs to the shot from then on, whatever the user does next.
+// A user's edit of a shot in the composer stays in the shot, even after a change of project, a restart or a retry.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import {

@@ -75,8 +75,7 @@ const picturesShown = (page: Frame, count: number) =>
   );
 
 export default {
-  title:
-    'Two days later every picture and video of the canvas and every picture of chats is there, and the board can be exported',
+  title: 'Two days later, the canvas still has its pictures and videos, chats have their pictures, and a board can be exported',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const { body } = await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });

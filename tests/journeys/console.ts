@@ -162,7 +162,7 @@ async function signInToConsole(page: Frame, username: string): Promise<void> {
 }
 
 export default {
-  title: 'An operator changes a balance, ends a stuck task and reads the ledger; the user sees it; each role sees only its part',
+  title: 'An operator changes a balance, a price and a task; the user sees the changes; each role sees only its part',
   async run({ start, tell }) {
     const app = await start({ as: 'owner', cloud: { sampleWorks: true } });
     const { cloud } = app;
@@ -241,7 +241,7 @@ export default {
     assert.equal((await read(`/api/derodo/v1/videos/${stuck.id}`)).billing.status, 'refunded');
     await (await app.open('admin')).waitForSelector('#loginView');
     assert.equal((await app.request('GET', '/api/admin/users')).status, 403);
-    tell("after an expired sign-in, a user signed in on the console's form: the workspace showed the changes, but no console");
+    tell("a user who signed in on the console's form saw the changes in the workspace, but couldn't open the console");
 
     await app.signIn('operator');
     page = await openConsole(app);

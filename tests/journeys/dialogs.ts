@@ -1,4 +1,4 @@
-// Checks what every page has without any code of its own: dialogs and menus that work with the keyboard alone, and one theme.
+// Checks what pages share: dialogs and menus that can be used with the keyboard, and one theme.
 import assert from 'node:assert/strict';
 import type { Page } from 'puppeteer-core';
 import type { ConfirmOptions } from '../../app/ui/kit/contracts/page.ts';
@@ -40,7 +40,7 @@ interface Offered {
 const offered = (page: Page, call: (offered: Offered) => void) => page.evaluate(`void (${call})(window)`);
 
 export default {
-  title: 'Questions, menus and the theme can be used with the keyboard alone',
+  title: 'Questions, menus and the theme button can be used with the keyboard alone',
   async run() {
     const body = '<button id="before">删除</button>';
     const { page, close } = await showPage({ code: CODE, body, reducedMotion: true });

@@ -1,4 +1,4 @@
-// Power cuts, full disks and locked folders while the library works. Finished work must stay; the rest must be done afterwards.
+// Power cuts, full disks and locked folders while the library works. Finished work must stay, and paid videos must still arrive.
 import assert from 'node:assert/strict';
 import { createHash, randomUUID } from 'node:crypto';
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';

@@ -1,4 +1,4 @@
-// Clips of every kind, each cut at its last frame. The exported episodes are checked by the frame numbers in the picture and by
+// Clips of many kinds, each cut at its last frame. The exported episodes are checked by the frame numbers in the picture and by
 // the pitch of the sound, which both show the clip's time.
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
@@ -95,7 +95,7 @@ async function plannedSeconds(page: Frame): Promise<number[]> {
 }
 
 export default {
-  title: 'Clips of every kind, cut at their last frames, become episodes of the planned length, in order and in sync',
+  title: 'Clips of many kinds, cut at their last frames, become episodes of the planned length, in order and in sync',
   alone: true,
   /** The first round is recorded on an idle machine, every later one with all processors busy. */
   async run({ start, tell, times }) {

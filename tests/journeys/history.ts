@@ -1,4 +1,3 @@
-// Uses the history of a project with two thousand videos.
 import assert from 'node:assert/strict';
 import * as videos from '../finished-videos.ts';
 import type { Journey } from '../journey.ts';
@@ -52,7 +51,7 @@ export default {
     const hash = await videos.cloudHash(cloud, newest);
     await app.until(() => videos.holdsFile(folder, hash));
     assert.equal(await page.$eval(`[data-history-card="${ids[7]}"] .history-actions`, row => row.textContent), '删除');
-    tell('a video was played above the history and downloaded completely; an expired one can only be deleted');
+    tell('a video was played while the history stayed open, and was downloaded completely; an expired video can only be deleted');
 
     await press(page, '.history-bar .filter ::-p-text(失败)');
     await says(page, '#historyCount', '共 249 条');
@@ -69,7 +68,7 @@ export default {
     await says(page, '#historyCount', '共 149 条');
     await says(page, '#historyDeleteSelected', '删除选中 (149)');
     assert.equal(cloud.log.find(DELETION).length, 2);
-    tell('of 249 failed videos 100 were confirmed as deleted; the other 149 stayed in the list, still selected');
+    tell('100 of 249 failed videos were confirmed as deleted; the other 149 stayed in the list, still selected');
 
     await press(page, '#historyDeleteSelected');
     await agree(page);
@@ -86,6 +85,6 @@ export default {
     await says(page, '#historyCount', '共 0 条');
     assert.equal(left(), 0);
     assert(videos.holdsFile(folder, hash));
-    tell('a second try deleted the rest, then the whole project was cleared; the downloaded file stayed on the disk');
+    tell('a second try deleted the other 149, then the whole history was cleared; the downloaded file stayed on the disk');
   },
 } satisfies Journey;

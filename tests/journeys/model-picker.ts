@@ -1,4 +1,4 @@
-// The model picker is a popover over a hidden select. It must work with keyboard and mouse, really close, and show the right
+// The model picker is a popover over a hidden select. It must work with keyboard and mouse, close again, and show the right
 // price.
 import assert from 'node:assert/strict';
 import type { Journey } from '../journey.ts';
@@ -42,7 +42,7 @@ export default {
       const families = await page.$$eval('.families button', buttons => buttons.map(button => button.textContent));
       assert.deepEqual(families, ['全部模型8', 'Wan 2.24', '其他模型2', '可灵 Kling2']);
 
-      // ArrowUp on the first card goes to the last one that can be chosen. The broken model is skipped.
+      // ArrowUp on the first card goes to the last card.
       await press('ArrowUp', 'ArrowUp', 'Enter');
       assert.deepEqual(await look(), {
         open: false,

@@ -111,7 +111,7 @@ async function finish(kills: Kills, page: Frame, summary: string): Promise<void>
     });
 }
 
-/** Every shot must have one video, with only the picture of the character that it names. */
+/** Every shot must have one video, made with only the picture of the shot's character. */
 function check({ cloud }: App): void {
   const tasks = [...cloud.inside.tasks.tasks.values()];
   for (const [index, text] of SHOTS.entries()) {
@@ -166,7 +166,7 @@ export default {
     );
     await page.evaluate(() => void window.dispatchEvent(new Event('library-changed')));
 
-    // Begin to write while no shot is in the composer. Otherwise the typing would change that shot.
+    // Wait until no shot is in the composer. Otherwise the typing would change the shot.
     await page.waitForFunction(
       () => !document.getElementById('batchShotNote') && document.getElementById('editor')?.focus() === undefined,
     );
@@ -188,7 +188,7 @@ export default {
     await press(page, '#batchStart');
     await finish(kills, page, `${COUNT - 1} 个完成`);
     await says(page, '#batchNotice', '镜未提交，原因见“查看分镜”');
-    tools.tell('the session ended; after signing in the batch was continued by hand');
+    tools.tell('the session ended; the user signed in again and continued the batch by hand');
 
     await press(page, '#batchStart');
     await chooseModel(page, MODEL, '720p', 5);

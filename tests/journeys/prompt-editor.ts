@@ -55,7 +55,7 @@ export default {
         }
         await session.send('Input.insertText', { text });
       };
-      /** Drags an element behind a word of the prompt. */
+      /** Drags an element to the place right after a word of the prompt. */
       const drag = async (selector: string, word: string) => {
         const from = await (await page.$(selector))?.boundingBox();
         const to = await page.evaluate(wanted => {
@@ -97,7 +97,7 @@ export default {
       await compose('jian', '渐入');
       assert.equal(await prompt(), '雨夜，@红灯笼 亮起@雨夜琵琶 渐入');
       assert.deepEqual(await tags(), ['@红灯笼', '@雨夜琵琶']);
-      tell(`wrote with an input method, before, between and right behind references: ${await prompt()}`);
+      tell(`text was written with an input method before, between and right after references: ${await prompt()}`);
 
       await write('看@斗笠客');
       await compose('zou', '走');

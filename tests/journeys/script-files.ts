@@ -1,4 +1,3 @@
-// Imports files of other programs into the script workbench, and checks that typed text is never lost.
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -141,7 +140,7 @@ export default {
     await press(page, '#studioScript');
     await page.waitForSelector('#novelSource:enabled');
     await novels(app, page);
-    tell('a dropped DOCX became the novel; two files, a broken DOCX and a PDF changed nothing');
+    tell('a dropped DOCX became the novel; two files at once were refused, and so were a broken DOCX and a PDF');
 
     await press(page, '#studioManualEpisodes');
     await press(page, '#studioSaveEpisodes');
@@ -158,9 +157,7 @@ export default {
     const request = sent.find(body => body?.action === 'adapt');
     assert.match(request?.instructions ?? '', /保留全部对白/);
     assert.equal(request?.modelId, model);
-    tell(
-      `prompts came from a RAR, a ZIP in a ZIP and a Chinese PDF, which went to ${model}; locked, broken and large files were refused`,
-    );
+    tell(`prompts came from a RAR, a ZIP in a ZIP and a PDF (for ${model}); locked, broken and large files were refused`);
 
     await press(page, '#studioEditSource');
     const typed = await storedDraft(page, PROJECT);
@@ -202,6 +199,6 @@ export default {
     await shows(page, '.foot', '另一窗口已修改此草稿');
     await page.waitForSelector('.episode:disabled');
     await page.waitForSelector('#novelBackup:enabled', { visible: true });
-    tell('a save in another window locked this one, which offered the export of its draft');
+    tell('after a save in another window, this window was locked and offered to export its draft');
   },
 } satisfies Journey;

@@ -11,7 +11,7 @@ import type { Journey, JourneyTools } from '../journey.ts';
 const PROBE = { method: 'GET', path: '/auth/me' };
 
 export default {
-  title: 'The program starts, keeps its window and its session through crashes and restarts, and ends in order',
+  title: 'The program starts, keeps its window and its session through crashes and restarts, and ends normally',
   async run(tools) {
     const app = await tools.start({
       env: { LC_ALL: '', LC_CTYPE: '', LANG: 'xx_XX.UTF-8', DBUS_SESSION_BUS_ADDRESS: 'unix:path=/none' },
@@ -44,11 +44,11 @@ async function signsIn(app: App, { tell }: JourneyTools) {
   const [entry] = app.cloud.log.find({ method: 'POST', path: '/auth/login' });
   assert.match(entry?.headers['x-client-machine'] ?? '', /^linux-[0-9a-f]{64}$/);
   assert.equal(entry?.headers['x-davedu-client'], 'desktop');
-  tell('the host page came from the page root; signed in as demo, and no cookie reached the page');
+  tell("the host page came from the program's own files; signed in as demo, and no cookie reached the page");
   tell(`the cloud saw ${entry?.headers['x-client-machine']?.slice(0, 14)}… as a desktop client`);
 }
 
-/** Checks a file with a Chinese name when the system's locale isn't installed. The system then uses one without Chinese. */
+/** The system's locale isn't installed here, so the program gets one without Chinese. It must still read Chinese file names. */
 async function findsChineseNames(app: App, { tell }: JourneyTools) {
   const path = join(app.home, '雨夜.txt');
   writeFileSync(path, '灯笼');
@@ -146,7 +146,7 @@ async function letsGoOfHungPages(app: App, { tell }: JourneyTools) {
   });
   await app.quit();
   assert.equal(app.process.exitCode, 0);
-  tell('the page hung, and the program still ended in order');
+  tell('the page hung, and the program still ended normally');
 }
 
 async function crash(app: App) {
@@ -163,7 +163,7 @@ async function keepsTheSession(app: App, { tell }: JourneyTools) {
   await app.start();
   assert.equal((await app.request('GET', '/auth/me')).body.authenticated, false);
   assert.equal(app.cloud.log.find(PROBE).at(-1)?.cookie, false);
-  tell('the session was kept through a restart; after signing out and a kill right away it was gone');
+  tell('the session was kept through a restart; after signing out it was gone, although the program was killed right away');
 }
 
 /** The user may take minutes to enter the key ring's password, but the browser's first page gives up after half a minute. */
@@ -181,7 +181,7 @@ async function waitsForTheKeyRing(app: App, { tell }: JourneyTools) {
   tell('the browser began only when the key ring had answered');
 }
 
-/** The browser gives up its first page after half a minute, or immediately if too many other programs connect to the proxy. */
+/** The browser stops loading its first page after half a minute, or earlier if the proxy gets too many other connections. */
 async function opensLate(app: App, { tell }: JourneyTools) {
   await app.quit();
   const settings = join(app.userData, 'connection-mode.json');

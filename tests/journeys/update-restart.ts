@@ -81,7 +81,7 @@ const isUsable = (app: App): Promise<boolean> =>
 const ORDER = { method: 'POST', path: '/api/derodo/v1/videos' };
 
 export default {
-  title: 'A restart for an update loses no work, on any page',
+  title: 'A restart for an update keeps typed text, and is refused while unsaved work would be lost',
   async run(tools) {
     const place = mkdtempSync(join(tmpdir(), 'davedu-restart-'));
     await update(tools, join(place, '应用 程序'), join(place, 'releases'));
@@ -164,7 +164,7 @@ async function update({ start, tell }: JourneyTools, installed: string, releases
   assert.equal(await restart(app), '还有编辑过的表单。可以返回保存，或选择放弃未保存内容并更新。');
   assert(await isUsable(app));
   assert.equal(await admin.$eval('#announcementContent', field => (field as HTMLTextAreaElement).value), TYPED);
-  tell('three pages refused the restart, each with its own message, and everything stayed as it was');
+  tell('three pages refused the restart, each with its own message, and typed text stayed in its field');
 
   const permissions = () => filesBelow(app.userData).filter(file => file.endsWith('.commit'));
   const given = permissions();

@@ -9,7 +9,7 @@ const RUN = { owner: 'demo', projectId: PROJECT };
 const SETTINGS = { model: 'yunjing-2-pro', duration: 5, ratio: '16:9', resolution: '720p', retries: 0 };
 
 export default {
-  title: 'Called from another frame, the video service makes one paid task for each key, even if the account changes',
+  title: 'Called from another frame, the video service makes at most one paid task for each key, even if the account changes',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const { cloud } = app;

@@ -1,4 +1,4 @@
-// A new user makes a finished episode. Every step is a click, typed text or a chosen file. Otherwise, the test only reads.
+// A new user makes a finished episode by clicking, typing and choosing files. The test sends no requests of its own.
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
@@ -173,7 +173,7 @@ async function cutEpisode(app: App, files: string[], { press, choose }: Steps) {
   return { file: join(saved, episode), planned };
 }
 
-/** Every charge as the customer's own page lists it. */
+/** Reads the balance and the charges from the customer's own page. */
 async function readBill(app: App, { press }: Steps) {
   await press(await app.frame('editing'), '返回首页');
   await press(app.page.mainFrame(), '账户与服务');
@@ -260,7 +260,7 @@ export default {
       );
       assert.deepEqual(heard, [false, true, true, false], `"${text}" at ${start} to ${end} s`);
     }
-    tell(`they became an episode of ${pictureSeconds.toFixed(1)} s whose ${cues.length} subtitles are the story's own lines`);
+    tell(`the videos became an episode of ${pictureSeconds.toFixed(1)} s; its ${cues.length} subtitles are the story's lines`);
 
     const { balance, charges } = await readBill(app, steps);
     const ledger = await readLedger(app, steps);

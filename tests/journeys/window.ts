@@ -9,7 +9,7 @@ const HOSTILE_PAGE = '<script>top.hasRun = true</script><p>hostile';
 const LARGE_FILE = '/media-runtime/ffmpeg-core.0.bin';
 
 export default {
-  title: 'The window stays on the workspace, whatever its pages try, and hands files and links to the right place',
+  title: 'The window finds its way back to the workspace, asks before it opens links, and saves files in the chosen folder',
   async run(tools) {
     const app = await tools.start({
       as: 'demo',
@@ -83,7 +83,7 @@ async function linksLeaveByTheBrowser(app: App, { tell }: JourneyTools) {
   await app.until(() => app.desktop.opened().length === 2);
   assert.deepEqual(app.desktop.opened(), ['https://elsewhere.example/new', 'https://elsewhere.example/script']);
 
-  // No script can stop a frame of another origin. The main process must refuse its request.
+  // The program's scripts in the page don't stop a frame from loading another site. The main process must refuse the request.
   await app.page.evaluate(() => {
     const frame = Object.assign(document.createElement('iframe'), { id: 'foreign', src: 'https://elsewhere.example/frame' });
     document.body.append(frame);
@@ -103,7 +103,7 @@ async function linksLeaveByTheBrowser(app: App, { tell }: JourneyTools) {
   assert.equal((await app.browser.pages()).length, 1);
   assert.equal(app.page.url(), before);
   assert.equal(app.cloud.log.find({ path: '/frame' }).length, 0);
-  tell('links to other sites asked first, and opened in the browser of the system only after a yes');
+  tell('links to other sites opened in the system browser, and only after the user agreed');
 }
 
 async function filesLandOnTheDisk(app: App, { tell }: JourneyTools) {
@@ -162,7 +162,7 @@ async function reloadsAreNotAskedAbout(app: App, { tell }: JourneyTools) {
   await app.reload();
   await app.page.waitForFunction(() => sessionStorage['loads'] === '4' && document.readyState === 'complete');
   await app.page.removeScriptToEvaluateOnNewDocument(identifier);
-  tell('a page that reloaded itself as soon as it had loaded came back each time');
+  tell('the page reloaded itself three times in a row, and came back each time');
 }
 
 async function bridgesAnswerTheWorkspaceAlone(app: App, { tell }: JourneyTools) {
@@ -172,7 +172,8 @@ async function bridgesAnswerTheWorkspaceAlone(app: App, { tell }: JourneyTools) 
     window.DaveduExternalLink?.open('mailto:somebody@elsewhere.example').catch((error: Error) => error.message),
   );
   assert.equal(refused, "Error invoking remote method 'desktop:open-external': Error: 不允许的外部链接");
-  // This desktop has no key store, and a key in a file beside the texts would protect nothing.
+  // Without a key store, the program's encryption key lies in a file next to the texts and can't protect them. So the program
+  // must refuse to store a secret.
   assert.equal(await app.page.evaluate(() => window.DaveduProtectedText?.write('keys', '{"id":"secret-value"}')), false);
   assert.equal(await app.page.evaluate(() => window.DaveduProtectedText?.read('keys')), '');
 

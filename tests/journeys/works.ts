@@ -168,7 +168,7 @@ export default {
     });
     await pressNamed(page, dialog, '归类到项目（2）');
     await says(page, dialog, '已归类 1 项，失败 1 项');
-    tell('of an old picture and an old video, one was given a project and one seemed to fail');
+    tell('one of two old works was given a project, and the other one seemed to fail');
     await pressNamed(page, dialog, '归类到项目（1）');
     await says(page, dialog, '没有待归类的旧内容');
     await app.until(() => filesIn(join(desert, '视频')).length === 1);
@@ -201,6 +201,6 @@ export default {
     await host.waitForSelector('#worksCenter', { hidden: true });
     await app.signIn('demo');
     assert.deepEqual(await assets(), before);
-    tell('a deletion that was confirmed after the account had changed closed the center and deleted nothing');
+    tell('signing out closed the center, and the files that were about to be deleted stayed');
   },
 } satisfies Journey;

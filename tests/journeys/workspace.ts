@@ -10,7 +10,7 @@ const addDraftAndPoll = (frame: Frame, name: string) =>
   frame.evaluate(name => {
     const draft = document.createElement('textarea');
     draft.id = 'draft';
-    // Some pages centre their content in the window, so put the draft in a corner above it.
+    // Some pages centre their content in the window, so put the draft in a corner, in front of everything else.
     draft.style.cssText = 'position: fixed; inset: 8px auto auto 8px; z-index: 9';
     document.body.append(draft);
     setInterval(() => fetch(`/auth/me?from=${encodeURIComponent(name)}`), 200);
@@ -46,7 +46,7 @@ export default {
       const before = polls(address);
       while (polls(address) < before + 2) await pause(20);
     }
-    tell(`${frames.size} pages were shown twenty times: every draft is still there, and every poll continues`);
+    tell(`${frames.size} pages were shown five times each: every draft is still there, and every poll continues`);
 
     await show('/chat?project=b');
     for (let step = 1; step <= 5; step++)

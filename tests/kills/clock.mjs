@@ -1,7 +1,7 @@
 /**
  * Sets the clock of a page or the main process `ahead()` milliseconds ahead of the machine's. Returns a function that runs the
- * timers which are due by that clock. Timers shorter than `leastMs` keep the machine's time. This function's text is also sent
- * into pages, so it may use nothing from outside.
+ * timers which are due by that clock. Timers shorter than `leastMs` keep the machine's time. The text of `advanceClock` is also
+ * sent into pages, so it may use nothing that is declared outside it.
  */
 export function advanceClock(ahead, leastMs) {
   const RealDate = Date;

@@ -1,6 +1,6 @@
 /**
- * Files that the user downloads by hand. `app/shell` fetches them. This module finds a folder and a free name for each one,
- * follows it to its end, and reports it as saved only if the file on the disk is as long as what was received.
+ * Files that the user downloads by hand. `app/shell` fetches them. This module chooses a folder and a free name for each file,
+ * and waits until the download ends. A file counts as saved only if it is as long on the disk as what was received.
  */
 import { rm, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
@@ -72,7 +72,7 @@ export async function registerDownloadPreferences(options: DownloadOptions): Pro
     const source = download.urlChain.find(address => records.keyOf(address)) ?? '';
     const url = source && records.keyOf(source);
 
-    /** Records a state and tells the window. A download without an account or a known address isn't recorded, only announced. */
+    /** Records a state and tells the window. Without an account or a known address, nothing is recorded. */
     const report = async (entry: DownloadEntry, text = entry.message): Promise<DownloadEnd> => {
       const { state, message } = entry;
       if (!owner || !url) {
@@ -102,7 +102,7 @@ export async function registerDownloadPreferences(options: DownloadOptions): Pro
       };
       const place = async (again: boolean): Promise<string> => {
         const undecided = () => again || preferences.current.askEveryTime;
-        // If several downloads start together, only the first one asks for a folder. The others use it too.
+        // Check once more after the wait: by then, the user may have chosen a folder for another download.
         const decided = !undecided() || (await askInTurn(async () => !undecided() || choose()));
         return decided ? reserve(preferences.current.folder, name) : '';
       };

@@ -1,7 +1,7 @@
 /**
- * Saves the video of one journal row in the project's folder. The file name is the number that the user sees. If this fails, the
- * row notes the failure, and the program tries again later. It gives up only if the task is gone or has failed, or if the video
- * is in the trash.
+ * Saves the video of one journal row in the project's folder. A new file is named with the number that the user sees. If the
+ * video can't be saved, the row notes the failure, and the program tries again later. It gives up if the task is gone or has
+ * failed, or if the video is in the trash.
  */
 import { objectOf, own } from '../../rules/records.ts';
 import { SaveError, type SaveFailure, type SaveStage, saveFailure } from '../../rules/save-failures.ts';
@@ -20,7 +20,7 @@ const DISK_AGAIN_MS = 1_800_000;
 const ENDED = ['saved', 'discarded', 'expired', 'generation_failed'];
 const OPTIONAL_UPSCALE_NAME = /^超分\d{1,12}(?:\(\d{1,6}\))?(?:-\d{1,6})?$/;
 
-/** Returns the file name for a finished video, which is its number. Empty if it has none. */
+/** Returns the video's number, which becomes its file name, or '' if it has none. */
 function numberedName(row: LocalResultRow): string {
   if (!row.optionalUpscaleId) return row.workNo || cleanTaskNo(row.taskNo);
   const name = row.workNo || row.name;

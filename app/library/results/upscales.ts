@@ -1,6 +1,6 @@
 /**
- * Records what the cloud reports about upscaled videos. If upscaling is part of the order, only the upscaled video is saved. An
- * optional upscale, which the customer orders later, is saved in addition to the original.
+ * Records what the cloud reports about upscaled videos. An upscaled video that is part of the order is saved instead of the
+ * original. An optional upscale, which the customer orders later, is saved in addition to the original.
  */
 import { objectOf, setOwn, stringOf } from '../../rules/records.ts';
 import { cut } from '../../rules/text.ts';

@@ -1,7 +1,7 @@
 /**
  * Fetches generated pictures from the cloud or from the picture store, which uses signed addresses that soon expire. Which of
- * them is faster depends on the user's connection, so the caller can switch between them. If anything is wrong with the store,
- * the cloud answers.
+ * them is faster depends on the user's connection, so the caller can switch between them. If the store gives no usable reply,
+ * the picture comes from the cloud.
  */
 import type { Fetch } from '../../road/fetch.ts';
 import { HEADER_NAMES, resourceOf } from '../../rules/cloud-paths.ts';
@@ -16,7 +16,7 @@ export const RANGE_BYTES = 131_072;
 const HEADERS_WITHIN_MS = 10_000;
 const LEAST_LIFE_MS = 5000;
 
-/** Accepts only the exact form that the store signs. No other address is ever requested. */
+/** Accepts only the exact form that the store signs, so that a wrong address from the cloud can't lead to another server. */
 export function allowedImageSource(value: string): boolean {
   if (value.length >= 1024 || !URL.canParse(value)) return false;
   const { origin, username, password, pathname, searchParams: query } = new URL(value);
@@ -42,7 +42,7 @@ interface ImageDeliveryOptions {
 
 export interface ImageDelivery {
   (request: Request, options?: { alternate?: boolean }): Promise<Response>;
-  /** Switches between the cloud and the store for the next requests. */
+  /** Switches between the cloud and the store for further requests of the same picture. */
   retryRoute(): void;
 }
 

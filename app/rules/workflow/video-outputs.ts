@@ -1,4 +1,4 @@
-// All saved videos of a shot, and which one is used for editing and for a later shot that continues from its last frame.
+// The saved videos of a shot, and which of them is used for editing and by later shots.
 import { own } from '../records.ts';
 import type { SavedVideo, VideoOutputVersion, WorkflowVideoJob, WorkflowVideoRun } from './video-run.ts';
 

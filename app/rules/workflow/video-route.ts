@@ -81,7 +81,7 @@ export function validateRouteCatalog(
     throw refused('模型价格已上涨，请关闭自动路由后重新核对费用，或新建批次重新配置');
 }
 
-/** A request that is sent again with its key doesn't reserve its price again. */
+/** A repeated request with the same key doesn't reserve its price again. */
 export function reserveRouteAttempt(run: WorkflowVideoRun, job: WorkflowVideoJob, request = job.request): void {
   const plan = routePlan(run, job, request);
   if (!plan || !request || own(plan.route.reservations, request.key) !== undefined) return;

@@ -22,7 +22,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** Resolves when the request has been answered and the page shows its failure. */
+/** Submits the form and waits until the page shows an error. */
 async function submit(): Promise<void> {
   const before = sent.length;
   document.querySelector('form')!.dispatchEvent(new Event('submit', { cancelable: true }));
@@ -30,7 +30,7 @@ async function submit(): Promise<void> {
   await vi.waitFor(() => expect(document.querySelector('.status-line.fail')?.textContent).toBeTruthy());
 }
 
-test('if the reply to a new provider is lost or empty, saving again updates the provider and creates no second one', async () => {
+test('if the reply to adding a provider is empty, saving again updates that provider and adds no second one', async () => {
   admin.data.apis = [];
   const form = createProviderForm(admin, () => {});
   const draw = () => render(<form.View />, document.body);

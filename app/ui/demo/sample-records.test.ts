@@ -9,7 +9,7 @@ import { resultPreviewUrl } from '../canvas/board/result-media.ts';
 import { imageAddress } from '../chat/images/store.ts';
 import { parseNovelBackup } from '../script/draft/backup.ts';
 
-test('every sample record can be read, and every picture and clip that it refers to exists', async () => {
+test('the pages can read the sample records, and the pictures and clips in them exist', async () => {
   const cloud = createCloud({ sampleWorks: true });
   const demo = await client(cloud, 'demo');
   const { records }: { records: BrowserRecords } = (await demo.get('/api/demo/records')).body;

@@ -1,5 +1,5 @@
-// Pictures and other large values that a page keeps in memory. Number and size are limited: the least recently used is removed
-// first. A value is loaded only once, even if several callers ask at the same time.
+// Pictures and other large values that a page keeps in memory. Their number and total size can be limited: the least recently
+// used is removed first. Callers that ask for the same value at the same time share one load.
 
 interface BlobCacheOptions<Value> {
   maxEntries: number;

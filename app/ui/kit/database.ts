@@ -1,5 +1,5 @@
-// The browser's own databases (IndexedDB). All pages of the origin share them, so each one is always opened with its complete
-// schema: a page that created a database with fewer stores would break it for all the others.
+// The browser's own databases (IndexedDB), which all pages of the origin share. Always open a database with its complete schema:
+// if one page created it with fewer stores, it wouldn't work for the other pages.
 import type { DatabaseSchema } from '../../rules/databases.ts';
 
 const settled = <T>(request: IDBRequest<T>): Promise<T> =>

@@ -10,7 +10,6 @@ interface Question {
   text: string;
   note?: string;
   leave: string;
-  /** Each closes the dialog and then acts. */
   choices: [label: string, act: () => unknown][];
 }
 

@@ -5,7 +5,7 @@ import { pendingSlot, sendOperation, type TeamCreditOperation } from './credit-o
 
 afterEach(() => void vi.unstubAllGlobals());
 
-it("an unconfirmed operation is kept if its retry meets the session of another team's owner", async () => {
+it('an unconfirmed credit change is kept if it is retried while the owner of another team is signed in', async () => {
   const cloud = createCloud({ pace: 'instant' });
   const studio = await client(cloud, 'studio');
   const [{ username, credits }] = (await studio.get('/api/agent/customers')).body.customers;

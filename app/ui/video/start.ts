@@ -1,5 +1,5 @@
-// The start of the video page in its order: first the store of paid tasks, then the account, then everything that belongs to
-// the account. Whatever fails, the user is left in front of a sign-in dialog or a text that says what to do, never a blank page.
+// Starts the video page: first the store of paid tasks, then the account, then what belongs to the account. If this fails, the
+// user gets a sign-in dialog or a text that says what to do, not a blank page.
 import { Failure } from '../../rules/failure.ts';
 import { restoreTheme } from '../kit/page/theme.ts';
 import { clearStartupWatchdog, initAuth, showStartup } from './account/check.ts';

@@ -1,4 +1,4 @@
-// Shows what became of a download: where the file is, or why it failed. Also sends each notice to all pages, which may show it.
+// Shows what became of a download: where the file is, or why the download failed. Pages are told about it too.
 import { render } from 'preact';
 import { pageEvent } from '../../rules/events.ts';
 import { type DownloadNotice, type DownloadPreferences, SAVED_TO } from '../../rules/manual-downloads.ts';
@@ -13,7 +13,7 @@ const STAY_MS = 8_000;
 type Action = 'open' | 'choose';
 
 interface Panel {
-  /** The last notice about a file; null when the last notice was only a text. */
+  /** The last notice, or null if it was only a text. */
   current: DownloadNotice | null;
   message: string;
   folder: string;
@@ -58,7 +58,7 @@ function startPanel(bridge: DaveduDownloadSettings): void {
     made.popover = 'manual';
     return made;
   };
-  /** Moves the notice into the top dialog, because nothing outside an open dialog can be clicked. */
+  /** Moves the notice into an open dialog, if there is one. Nothing outside a modal dialog can be clicked. */
   const lift = (region: HTMLElement) => {
     const focused = document.activeElement?.closest('dialog[open]');
     const place = focused ?? [...document.querySelectorAll('dialog[open]')].at(-1) ?? document.body;

@@ -68,7 +68,7 @@ export function isSignInScreen(): boolean | null {
   return body.classList.contains('auth-locked');
 }
 
-/** Tells whether the account is an administrator: from the video page's button, or from the account's record if there is none. */
+/** Tells whether the account is an administrator. The video page's button shows it. Without a button, the cloud's answer does. */
 export function createAdministration(changed: () => void) {
   let source: HTMLElement | null = null;
   let sessionAdmin = false;
@@ -87,7 +87,7 @@ export function createAdministration(changed: () => void) {
       const locked = source.ownerDocument.body.classList.contains('auth-locked');
       return !locked && !source.hidden && !source.classList.contains('hidden');
     },
-    /** Hides the page's own administration button, because the rail has one. Its state still tells what is allowed. */
+    /** Hides the page's own administration button, because the rail has one. The hidden button still tells what is allowed. */
     bind(page: Window): void {
       const button = page.document.getElementById('adminEntryBtn');
       if (!button) return;

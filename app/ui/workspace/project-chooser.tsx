@@ -1,4 +1,4 @@
-// The menu at the project name in the navigation bar. The user switches to another project in it.
+// The menu at the project name in the navigation bar, for switching to another project.
 import { render, type VNode } from 'preact';
 import { placeAt } from '../kit/design/popover.tsx';
 import { messageOf } from '../../rules/failure.ts';

@@ -1,6 +1,6 @@
 import { Failure } from '../../rules/failure.ts';
 
-/** A failed update with a text for the user. For all other failures, a general text is shown. */
+/** A failed update with a text for the user. */
 export class UpdateFailure extends Failure {
   constructor(
     readonly updateMessage: string,

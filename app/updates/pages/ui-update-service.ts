@@ -38,7 +38,7 @@ export interface UiUpdateService {
   root(): string;
   info(): UiUpdateInfo;
   check(): Promise<UiUpdateInfo>;
-  /** Uses the waiting pages while the workspace is open, if no work is going on in it. For development only. */
+  /** Uses the waiting pages while the workspace is open, if no work is going on in it. */
   apply(): Promise<UiUpdateInfo>;
   start(): void;
   /** Resolves when no pages are being restored. A page that is loaded earlier could be one of those that failed. */

@@ -86,7 +86,7 @@ describe('keeps everything as it was when the cloud gives', () => {
   });
 });
 
-it('sends one request for two checks, and fetches no pages that it has or that are for another build', async () => {
+it('sends one request for two checks, and skips pages that it already has or that another build needs', async () => {
   const updates = await start();
   world.cloud.published = world.bundle({}, 10);
   const answers = await Promise.all([updates.check(), updates.check()]);
@@ -95,7 +95,7 @@ it('sends one request for two checks, and fetches no pages that it has or that a
   expect(await updates.check()).toMatchObject({ status: 'incompatible', pending: null });
 });
 
-it('restores the old pages if a trial was not finished, and never fetches the failed pages again', async () => {
+it('restores the old pages if a trial was not finished, and does not fetch the failed pages again', async () => {
   const [good, bad] = [20, 30].map(at => world.bundle({ 'index.html': `pages of ${at}` }, at));
   await used(good!);
   expect(shown(await used(bad!, false))).toBe('pages of 30');
@@ -109,7 +109,7 @@ it('restores the old pages if a trial was not finished, and never fetches the fa
   expect(world.cloud.asked).toEqual([UPDATE_PATHS.manifest]);
 });
 
-it('never shows damaged pages again, and goes back to the previous ones', async () => {
+it('replaces damaged pages with the previous ones, or with newly installed ones', async () => {
   const [first, second] = [20, 30].map(at => world.bundle({ 'index.html': `pages of ${at}` }, at).manifest.id);
   await used(world.bundle({ 'index.html': 'pages of 20' }, 20));
   const damaged = (await used(world.bundle({ 'index.html': 'pages of 30' }, 30))).root;

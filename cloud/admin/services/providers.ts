@@ -52,7 +52,6 @@ export const providerRoutes = (cloud: Cloud): Route[] => {
   /** Ids are never reused, because tasks and open forms may still refer to them. */
   const removed = cloud.state.table<{ id: number }>('removed-providers');
 
-  /** What the request leaves out stays as it is. */
   function save(body: Json, before: Provider): Json {
     const name = text(body.name ?? before.name, 81);
     if (!name || name.length > 80) throw invalid('渠道名称须为 1 至 80 个字符');

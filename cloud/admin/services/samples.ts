@@ -1,4 +1,4 @@
-// The sample services: a provider for every sample model. For the demonstration also balance monitors, adaptations and a skill.
+// Sample services: providers for the sample models. The demonstration also gets balance monitors, adaptations and a skill.
 import type { ProviderOptions } from '../../../app/rules/video-models.ts';
 import type { Cloud } from '../../index.ts';
 import type { Skills } from '../../library/library.ts';

@@ -32,7 +32,7 @@ test('a model is on sale only while it and its provider are enabled, and an outd
   expect(await onSale()).toEqual(['yunjing-2-pro', 'heyan-cinema', 'shiguang-story']);
 });
 
-test("a form left open for a removed provider can't change the next new one", async () => {
+test("a form left open for a removed provider can't change a provider that is added later", async () => {
   const add = () => operator.post('/api/admin/apis', { name: '新渠道', apiBaseUrl: 'https://new.example', apiKey: SECRET });
   const { id } = (await add()).body.api;
   await operator.send('DELETE', `/api/admin/apis/${id}`);
@@ -40,7 +40,7 @@ test("a form left open for a removed provider can't change the next new one", as
   expect((await put(`apis/${id}`, { apiKey: 'the removed one' })).status).toBe(404);
 });
 
-test("a renamed model keeps its place and the accounts' own prices; a new model with a deleted one's id gets none", async () => {
+test("a renamed model keeps its place and the accounts' own prices, but a reused id doesn't get the old prices", async () => {
   cloud.inside.accounts.accounts.patch('demo', { prices: { 'yunjing-2-pro:720p': 0.01 } });
   const [first] = (await read('models')).models;
   const rename = (id: string) => operator.post('/api/admin/models/yunjing-2-pro/rename', { ...first, id });

@@ -49,7 +49,7 @@ export function requireRevision(call: Call, revision: unknown, field = 'revision
     throw new Refusal(409, '内容已被其他管理员修改，请刷新后重试', { code: 'revision_conflict' });
 }
 
-/** Fails as a request with this key would. */
+/** Throws if the simulated service is down or rejects the key. */
 export function askUpstream(call: Call, key: KeptKey | undefined): void {
   if (call.scenario('upstream.down'))
     throw new Refusal(424, '对方平台暂时没有响应，请稍后重试', { code: 'upstream_unreachable' });

@@ -10,7 +10,7 @@ const pool = new TensorPool();
 
 function relu({ dims, data }: Tensor): Tensor {
   const out = pool.acquire(data.length);
-  // This avoids a branch, which would be slow: half of the values are negative, in an order that no processor can predict.
+  // This formula needs no branch. A branch would be slow, because the signs of the values follow no pattern.
   for (let at = 0; at < data.length; at++) out[at] = (data[at]! + Math.abs(data[at]!)) / 2;
   return { dims, data: out };
 }

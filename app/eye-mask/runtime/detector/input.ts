@@ -1,7 +1,7 @@
 export interface DetectorInput {
   /** Blue, green and red planes with values from 0 to 255. The next call overwrites them. */
   data: Float32Array;
-  /** The picture's size after resizing, padded with zeros to multiples of 32. */
+  /** The picture's size after resizing, rounded up to multiples of 32. The added pixels are 0. */
   width: number;
   height: number;
   /** Factors from the detector's coordinates to the picture's. */

@@ -1,4 +1,4 @@
-// The tab that lists every change of an account's credits.
+// The tab that lists changes to the accounts' credits.
 import { own } from '../../../rules/records.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { Select } from '../../kit/design/select.tsx';

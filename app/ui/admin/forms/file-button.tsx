@@ -7,7 +7,7 @@ interface FileButtonProps extends ButtonProps {
   label: string;
   accept?: string;
   onFile(file: File): void;
-  /** Called instead of opening the file dialog. Can open it with `openChoice`, which throws if the browser refuses. */
+  /** Called instead of opening the file dialog. `openChoice` opens the dialog, and throws if the browser refuses. */
   onPress?(openChoice: () => void): unknown;
 }
 

@@ -50,7 +50,7 @@ const PREVIEW_BYTES = 8 * 1024 * 1024;
 
 const isFull = (style: StyleSummary): style is StudioStyle => 'prompts' in style;
 
-/** What a save sends, to be compared with what the cloud has. */
+/** The fields that an administrator edits, as one text. It shows whether two versions of a style have the same content. */
 const contentOf = ({ name, description, preview, enabled, prompts, promptNames }: StudioStyle): string =>
   JSON.stringify([
     ...[name.trim(), description.trim(), preview, enabled],

@@ -1,4 +1,4 @@
-// The cells of a task's row, except the one with its actions.
+// Cells of the task table.
 import type { VNode } from 'preact';
 import { own } from '../../../rules/records.ts';
 import { Badge } from '../../kit/design/marks.tsx';

@@ -1,4 +1,4 @@
-// The pictures, clips and sounds in a task's details. One that can't be loaded is marked in its place.
+// The pictures, clips and sounds in a task's details. A file that can't be loaded gets a message.
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { referenceProcessingStatusText } from '../../../rules/notice.ts';

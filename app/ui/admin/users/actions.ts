@@ -1,5 +1,5 @@
-// An operator's actions on an account, except those with money. The list may change at any time, so each action looks its account
-// up again.
+// An operator's actions on an account, except those with money. They are given the account's name, not its record, because the
+// list of accounts may change at any time.
 import { Failure } from '../../../rules/failure.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import type { AdminConsole } from '../frame/console.ts';

@@ -1,4 +1,4 @@
-// The selection, and every edit of the open board's cards and links, with undo. Each edit checks everything before it changes
+// The selection, and the edits of the open board's cards and links, with undo. An edit makes all its checks before it changes
 // anything, so a refused edit leaves the board as it was.
 import { Failure } from '../../../rules/failure.ts';
 import { cut } from '../../../rules/text.ts';
@@ -157,7 +157,7 @@ export class Editor {
     const restored = this.stacks[step].pop();
     if (!restored) return;
     this.stacks[step === 'undo' ? 'redo' : 'undo'].push(this.snapshot());
-    // A reverse prompt has been paid for, so it stays with its picture whatever the user undoes.
+    // A reverse prompt has been paid for, so undo and redo leave it on its picture.
     for (const { id, asset, reversePrompt } of this.nodes.filter(node => node.reversePrompt)) {
       const same = restored.nodes.find(node => node.id === id && node.asset === asset);
       if (same) same.reversePrompt = reversePrompt;
@@ -234,8 +234,8 @@ export class Editor {
   }
 
   /**
-   * Adds each result as a card, once. Results have been paid for, so undoing earlier steps doesn't remove them. The job's runner
-   * marks the board as changed and saves it together with the job.
+   * Puts each result on the board, once. Results have been paid for, so undoing earlier steps doesn't remove them. The job's
+   * runner marks the board as changed and saves it together with the job.
    */
   apply(job: CanvasJob, results: readonly JobResult[]): void {
     const applied = (job.applied ??= []);

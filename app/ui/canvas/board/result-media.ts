@@ -1,5 +1,5 @@
-// A generated card holds only the address of its result. Small previews are kept while its board is open; the full file is
-// read whenever an action needs it.
+// A generated card holds only the address of its result. Small previews are cached. The full file is read whenever an action
+// needs it.
 import { readBounded } from '../../../rules/bytes.ts';
 import { HEADER_NAMES, resourceOf, resourcePath } from '../../../rules/cloud-paths.ts';
 import { Failure } from '../../../rules/failure.ts';

@@ -36,7 +36,7 @@ export class BoardStore {
   summaries: BoardSummary[] = [];
   status = '正在打开…';
   saveFailed = false;
-  /** The sign-in has ended: nothing is recorded or written any more. */
+  /** The sign-in has ended: changes are no longer recorded or saved. */
   ended = false;
   /** The id of the board that is being deleted: it must not be written again. */
   deleting = '';

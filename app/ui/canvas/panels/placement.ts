@@ -42,7 +42,7 @@ function measuredHeight(panel: HTMLElement, width: number): number {
   return height;
 }
 
-/** Places the settings below the card, or beside it if they would cover it. */
+/** Places the settings below the card if they fit there, and otherwise beside it if possible. */
 function placeInspector(panel: HTMLElement, card: Box, { view, zoomBar, toolBarTop, heights }: Surroundings): void {
   const editing = panel.classList.contains('prompt-editing');
   const width = editing ? Math.min(680, view.width - 2 * EDGE) : clamp(card.width, 360, 440);

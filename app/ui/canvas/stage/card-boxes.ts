@@ -1,4 +1,4 @@
-// The drawn cards by id, with their heights. Heights are remembered when they change, so reading one never forces a new layout.
+// The drawn cards by id, with their heights. The heights are remembered, so `boxOf` doesn't make the browser lay out the page.
 import type { CanvasNode } from '../board/document.ts';
 import { ASSUMED_HEIGHT, type Box, overlaps, widthOf } from '../board/geometry.ts';
 import { elements } from '../page/elements.ts';

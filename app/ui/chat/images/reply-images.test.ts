@@ -27,7 +27,7 @@ function conversation(job: Partial<AssistantImageJob>, createdAt = 0) {
   return { host, images, image: () => doc.value.history![0]!.image! };
 }
 
-/** Answers requests for the job in this order. */
+/** Answers the requests for the job with these replies, one after another. */
 function answer(...replies: [status: number, body: object][]): void {
   vi.stubGlobal('fetch', async (path: string, { method = 'GET' }: RequestInit) => {
     if (path.includes('/images/')) return new Response('png', { headers: { 'Content-Type': 'image/png' } });

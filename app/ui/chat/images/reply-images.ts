@@ -58,7 +58,7 @@ export class ReplyImages {
     return { owner: this.host.owner, timeoutMs: REQUEST_MS, message: messageInReply };
   }
 
-  /** Opens the turn's editor or, if its image has been ordered already, continues that job. */
+  /** Opens the turn's editor. If the image has been ordered already, continues its job or tells how the job ended. */
   async imageEditor(id: string): Promise<void> {
     const { host } = this;
     const { image, imagePrompt, answer } = host.turn(id);

@@ -27,7 +27,7 @@ const fileOfThisFrame = (file: File): File =>
 export function createClipList({ shell, project, preview, sounds }: Editor, plans: Plans) {
   const { state, message } = shell;
 
-  /** The preview always shows a clip of the list, if there is one. */
+  /** Makes the preview show a clip of the list, if there is one. */
   function keepPreviewInList(): void {
     if (project.clipOf(preview.selected)) return;
     preview.clearSource();

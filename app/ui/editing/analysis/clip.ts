@@ -1,5 +1,5 @@
-// A clip of the project with its analysis so far. Results are kept for each window of 30 seconds, so a stopped analysis continues
-// where it was, and no window is paid for twice.
+// A clip of the project with its analysis so far. Results are kept for each window of 30 seconds, so a stopped analysis can
+// continue without paying again for finished windows.
 import type { EditingSettings } from '../plan/settings.ts';
 import type { ClipAnalysis, Cue, SourceClip } from '../plan/types.ts';
 

@@ -1,4 +1,4 @@
-// Zoom and shift of the picture, for the whole project or for the segment under the cursor.
+// Zoom and shift of the picture, for the whole project or for the segment at the timeline's current position.
 import type { Editor } from '../page/editor.ts';
 import { isKept } from '../page/project.ts';
 import { type Framing, frameSettings, normalizeSettings } from '../plan/settings.ts';

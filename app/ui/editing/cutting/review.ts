@@ -104,7 +104,6 @@ export function createEffectsReview({ shell, form: { settings }, project, flashS
     renewSignature(): void {
       currentEffectsSignature = effectsSignature();
     },
-    /** Returns false if there is nothing to confirm yet. */
     confirm(): boolean {
       if (!effectsReady() || !effectsPreviewed()) return false;
       effectsReviewedSignature = effectsPreviewSignature;

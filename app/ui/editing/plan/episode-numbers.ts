@@ -1,4 +1,4 @@
-// The episode that a clip's file name or folder names: "第十二集", "02集", "EP03".
+// Reads the episode number from a clip's path or file name, for example from "第十二集", "02集" or "EP03".
 import type { PlanClip } from './types.ts';
 
 const NUMERALS = '([0-9零〇一二两三四五六七八九十百千]+)';

@@ -39,7 +39,7 @@ test.each([
   expect(episodes.every(episode => episode.segments[0]?.timelineStart === 0)).toBe(true);
 });
 
-test('an episode ends at a story boundary rather than a nearer cut, and never within a line of dialogue', () => {
+test('split by scenes, an episode ends at a story boundary rather than a nearer cut, and not within a line of dialogue', () => {
   const story = split(SCENES, [40, 40, 40, 40, 40], at => ({ storyBoundary: at === 3 }));
   expect(story.map(episode => episode.duration)).toEqual([120, 80]);
   const halves = [0, 100].map(start => ({ id: `s${start}`, clipId: 'c', start, end: start + 100, sceneKey: `k${start}` }));

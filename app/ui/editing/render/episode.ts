@@ -94,7 +94,7 @@ async function openAudio(order: Order, music: AudioBuffer | null, time: () => nu
   };
 }
 
-/** The size and rates come from the clips of the whole project, so that they are the same for all episodes. */
+/** Uses the clips of the whole project if they are known, so that all episodes get the same size and rates. */
 function geometryClips({ episode, clips }: Order, timeline: EpisodeTimeline): SourceClip[] {
   const used = timeline.segments.map(item => item.clip);
   const ids = episode.effectsPrepared ? episode.projectClipIds : undefined;

@@ -1,4 +1,4 @@
-// The account's two AI interfaces.
+// The view for the addresses, models and keys of the account's two AI services: picture analysis and transcription.
 import type { VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
 import { Field } from '../../kit/design/field.tsx';

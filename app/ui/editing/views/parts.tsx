@@ -15,7 +15,7 @@ export interface PageProps {
 
 export const megabytes = (bytes: number): string => `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 
-/** Redraws only this component when the source reports a change that matters to it. */
+/** Redraws the calling component after each reported change for which `matters` returns true. */
 export function useRedraw(subscribe: (listener: () => void) => () => void, matters = () => true): void {
   const [, redraw] = useReducer<number, void>(count => count + 1, 0);
   const asks = useRef(matters);
@@ -23,7 +23,7 @@ export function useRedraw(subscribe: (listener: () => void) => () => void, matte
   useLayoutEffect(() => subscribe(() => asks.current() && redraw()), [subscribe]);
 }
 
-/** Redraws only this component when the preview's position changes, which happens on every frame. */
+/** Redraws the calling component when the preview's position changes. During playback, this happens on every frame. */
 export function useRedrawOnPosition(preview: EditingPage['preview'], matters?: () => boolean): void {
   const subscribe = useCallback((listener: () => void) => preview.onPosition(listener), [preview]);
   useRedraw(subscribe, matters);
@@ -36,7 +36,7 @@ export interface Tool {
   content: ComponentChildren;
 }
 
-/** A tab list and its panes. All panes stay in the page, so that nothing typed is lost and every control can be revealed. */
+/** A tab list and its panes. Hidden panes stay in the page, so that typed text isn't lost and `layout.reveal` can show them. */
 export function Tools({ layout, label, tools }: { layout: Layout; label: string; tools: Tool[] }): VNode {
   const shown = layout.tabOf(label) ?? tools[0]?.name ?? '';
   const choices = tools.map(tool => ({ value: tool.name, label: tool.label }));
@@ -66,7 +66,6 @@ export function RouteLink({ to, ...native }: { to: EditRoute } & ComponentProps<
 
 type StepLink = [route: EditRoute, text: string];
 
-/** The links to the previous and the next step, below a view. */
 export function StepLinks({
   before,
   next,

@@ -1,5 +1,5 @@
-// Imports the finished shots of a workflow's video run as the page's clips. If the page is reopened, a stored draft restores the
-// user's cut. Nothing on the page changes until every video has been read.
+// Turns the finished shots of a workflow's video run into the page's clips. If the page is reopened, a stored draft restores the
+// user's cut. The clips on the page are replaced only after every video has been read.
 import { deadline } from '../../../rules/deadline.ts';
 import {
   type EditingManifest,

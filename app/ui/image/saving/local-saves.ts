@@ -1,4 +1,4 @@
-// Copies every finished image into its project's folder automatically, because the cloud keeps images only for a limited time.
+// Copies finished images into their project's folder automatically, because the cloud keeps images only for a limited time.
 import { Failure } from '../../../rules/failure.ts';
 import { objectOf } from '../../../rules/records.ts';
 import type { StudioImageScope } from '../../kit/contracts/image.ts';

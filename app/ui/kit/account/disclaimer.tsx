@@ -1,6 +1,6 @@
 /**
- * Shows the usage notes in a dialog that can be closed only after it has been visible for five seconds. Users have to read the
- * notes each time they open the registration form.
+ * Shows the usage notes in a dialog. Once the notes have loaded, the dialog can't be closed for five seconds. Users have to read
+ * the notes each time they open the registration form.
  */
 import './disclaimer.css';
 import type { VNode } from 'preact';

@@ -1,5 +1,5 @@
-// The access check of team mode. Only owners and members of a team may pass, so a click on a team link first asks the cloud, and
-// either opens the page or says in a dialog why it can't. If the page opened first and then refused, the user would have lost
+// The access check of team mode, which is only for owners and members of a team. A click on a team link first asks the cloud, and
+// then either opens the page or shows the reason in a dialog. If the page opened first and then refused, the user would have lost
 // their place.
 import { deadline } from '../../../rules/deadline.ts';
 import { onPageEvent } from '../../../rules/events.ts';
@@ -31,7 +31,7 @@ export interface Access {
 }
 
 const isTimeOut = (error: unknown): boolean => error instanceof Failure && error.code === 'ETIMEDOUT';
-/** The engine reports every broken connection as a `TypeError`. */
+/** The browser reports a broken connection as a `TypeError`. */
 const isNetworkFailure = (error: unknown): boolean => error instanceof TypeError;
 
 async function readOnce(path: string, session: AbortSignal, totalMs: number): Promise<Access> {

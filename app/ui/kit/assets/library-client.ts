@@ -27,9 +27,9 @@ import { messageInReply, RequestFailure, request as requestJson, withUserMessage
 import { stored } from '../stored.ts';
 
 const PAGE_LIMIT_MS = 15_000;
-/** More assets than fit into any window. */
+/** Enough assets to fill a large window. */
 const FIRST_ASSETS = 120;
-/** The longest wait for a paint: a frame that is out of view is never painted. */
+/** An iframe that is out of view may never be painted, so the wait for a paint has a limit. */
 const LONGEST_PAINT_MS = 200;
 const DRAFTS_AT_ONCE = 4;
 /** The library takes no more ids in one request. */
@@ -73,7 +73,7 @@ function libraryFailure(error: unknown): unknown {
   return failure;
 }
 
-/** Proves that the file can be read again, with as few of its bytes as possible. */
+/** Checks that the saved file can be read, by reading its first bytes. */
 async function readBack(address: string, signal?: AbortSignal): Promise<void> {
   const refused = new Failure('文件未能回读，保存尚未确认');
   if (!address) throw refused;
@@ -336,7 +336,7 @@ export function createLibraryClient(): RozudovuLibrary {
 
   // ---- Removing
 
-  /** True if the library on this computer checks, while it removes the assets, whether a project still uses them. */
+  /** True if the library on this computer will itself refuse to remove assets that a project still uses. */
   const checkedLocally = (ids: readonly string[]) =>
     localMode() && ids.every(id => knownAssets.get(id)?.localSaved === true && !knownAssets.get(id)?.['cloudOriginal']);
 

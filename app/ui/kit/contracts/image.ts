@@ -1,5 +1,6 @@
-// What the image page offers the script studio, which keeps it in a frame (`/image.html?project=…&studioEmbed=1`). The page stays
-// the only owner of image jobs, their records and their saving. Every refusal is an error whose message is meant for the user.
+// The functions of the image page that the script studio calls. The studio shows this page in a frame
+// (`/image.html?project=…&studioEmbed=1`). The page itself keeps the image jobs and their records, and saves the images. When a
+// function refuses a request, the error's message is meant for the user.
 import type { AssetKind } from '../../../rules/asset-kinds.ts';
 import type { ImageStyleRef } from '../image-job.ts';
 import type { LibraryAsset } from './projects.ts';
@@ -16,7 +17,7 @@ export interface StudioImageScope {
   documentId: string;
 }
 
-/** One image that the studio wants. The page makes at most one job for a key of a document. */
+/** An image that the studio wants. `generateStudioAssets` skips it if the document already has a job for its key. */
 export interface StudioImageEntry {
   key: string;
   name: string;
@@ -42,7 +43,7 @@ export interface StudioImageResult {
   id: string;
   key: string;
   assetId?: string;
-  /** True if the image is in the asset library. */
+  /** True after the image was saved to the asset library. */
   saved: boolean;
   pending: boolean;
   accepted: boolean;
@@ -97,7 +98,7 @@ export interface DaveduImageComposer {
   generateStudioAssets(
     run: StudioImageScope & { entries: StudioImageEntry[]; ratio: string; options?: StudioImageOptions },
   ): Promise<StudioImageResult[]>;
-  /** Every saved image is added to `existing`. */
+  /** Adds each newly saved image to `existing`. */
   saveStudioImages(
     documentId: string,
     keys: string[],

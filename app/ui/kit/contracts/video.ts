@@ -18,7 +18,7 @@ export type {
   VideoVariant,
 } from '../../../rules/workflow/video-run.ts';
 
-/** The account that the caller works for, and the project that its submission belongs to. */
+/** The account for which a video is made, and the video's project. */
 export interface VideoRun {
   owner: string;
   projectId?: string;
@@ -30,7 +30,7 @@ export interface VideoCatalog {
   billingExempt: boolean;
 }
 
-/** What became of the request with this key. The caller may submit only after "not_found", and only a job that was never sent. */
+/** What the cloud knows about a request key. After "not_found", the caller may submit only if it never sent the request. */
 export interface VideoSubmissionLookup {
   state: 'found' | 'not_found' | 'not_submitted' | 'deleted' | 'expired';
   taskId?: string;
@@ -58,7 +58,7 @@ export interface PreparedReferences {
 }
 
 /**
- * The service's errors. They come from another frame, where `instanceof` fails: read their fields. Nothing was paid if
+ * The service's errors. They come from another frame, so `instanceof` fails: read their fields. Nothing was paid if
  * - `videoSubmitted` is false,
  * - `preSubmitValidation` or `generationFailed` is true, or
  * - the status is 400, 402 or 422, and `submissionOutcomeUnknown` isn't true.
@@ -77,11 +77,11 @@ export interface VideoServiceError {
 }
 
 /**
- * Lets other pages order videos through the video page. The service keeps no record: the caller stores its job with its key
- * before it submits. Every operation fails with status 401 unless the given owner is signed in and stays signed in until the end.
+ * Lets other pages order videos through the video page. The service keeps no record, so the caller must store the job and its key
+ * before calling `submit`. Each operation fails with status 401 if the given owner isn't signed in, or signs out before the end.
  */
 export interface WorkflowVideoService {
-  /** Loads the catalog again. Fails with 503 only when no model is ready. */
+  /** Loads the catalog again. Fails with status 503 if that isn't possible and no model is ready. */
   catalog(owner: string): Promise<VideoCatalog>;
   /** Checks the jobs that are still to be sent against a fresh catalog, and returns that catalog. */
   verify(run: WorkflowVideoRun): Promise<VideoCatalog>;
@@ -96,16 +96,16 @@ export interface WorkflowVideoService {
   downloadCanvas(taskId: string, run: VideoRun): Promise<Blob>;
   /** Rejects a request with other settings or a higher price than the user has confirmed. */
   validateRoute(request: VideoSubmitRequest, run: WorkflowVideoRun, job: WorkflowVideoJob): Promise<void>;
-  /** Uploads library images in the versions that are named. Fails with status 409 if one of them has changed. */
+  /** Uploads the given versions of library images. Fails with status 409 if one of the images has changed. */
   prepare(refs: readonly ShotReference[], run: Required<VideoRun>): Promise<VideoReference[]>;
-  /** Uploads a shot's voices, and the last frame of the shot that it continues. */
+  /** Uploads a shot's voices and, if the shot continues another one, the last frame of that other shot. */
   prepareContinuity(
     job: WorkflowVideoJob,
     run: WorkflowVideoRun,
   ): Promise<PreparedReferences & { relay: { shotId: string; assetId: string; version: number; time: number } | null }>;
   /**
-   * Sends one creation request under the request's key. `isActive` is called right before: if it is missing or gives false,
-   * nothing is sent. An empty id means that the cloud doesn't know the outcome yet: look the key up, never send again.
+   * Sends one creation request with the request's key, but only if `isActive` is given and returns true just before.
+   * An empty task id means that the outcome isn't known yet: look the key up, and don't send the request again.
    */
   submit(request: VideoSubmitRequest, run: VideoRun, options?: { isActive?: () => boolean }): Promise<{ taskId: string }>;
   poll(taskId: string, run: VideoRun): Promise<VideoPoll>;
@@ -113,7 +113,7 @@ export interface WorkflowVideoService {
   archive(job: WorkflowVideoJob, run: WorkflowVideoRun): Promise<SavedVideo>;
 }
 
-/** Status line of a task, as its card, the works center and the console show it. */
+/** The status of a task, as the user sees it. */
 export interface TaskPresentation {
   text: string;
   badge: 'ok' | 'waiting' | 'processing' | 'fail';

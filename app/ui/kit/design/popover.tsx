@@ -1,5 +1,5 @@
-// A panel that floats at the button that opened it. It is in the browser's top layer, so that neither a dialog nor a scrolling
-// list can cut it off, and closes on Escape or a press elsewhere.
+// A panel that floats next to the button that opened it. The panel is in the browser's top layer, so no dialog or scrolling list
+// can cut it off. It closes on Escape or a press elsewhere.
 import type { ComponentChildren, RefObject, VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 
@@ -15,7 +15,7 @@ export interface Placement {
   maxHeight?: number;
 }
 
-/** Puts a shown popover below its button if there is room, else above; never outside the window. */
+/** Puts a shown popover below its button if there is room, else above. */
 export function placeAt(popover: HTMLElement, button: HTMLElement, { width, maxHeight = Infinity }: Placement = {}): void {
   // Rectangles are measured in the window's pixels, styles in those of the zoomed page.
   const zoom = popover.currentCSSZoom ?? 1;

@@ -96,7 +96,7 @@ it('shares one read among callers without a signal, and keeps the video', async 
   expect(sent).toHaveLength(3);
 });
 
-it('waits for the smooth rendition, and after a while reads the original video', async () => {
+it('reads the original video if the preview video is not ready after a while', async () => {
   vi.useFakeTimers();
   replies = [json(409, { code: 'video_result_pending' }, { 'Retry-After': '5' })];
   const status: string[] = [];
@@ -154,7 +154,7 @@ describe('conversion', () => {
   const started = (count: number) => vi.waitFor(() => expect(workers.flatMap(worker => worker.jobs)).toHaveLength(count));
   const result = { bytes: new ArrayBuffer(3), type: 'video/mp4' };
 
-  it('puts a video before waiting posters and keeps the worker', async () => {
+  it('converts videos before waiting posters, all in one worker', async () => {
     const first = RozudovuMedia.prepare(`${TASK}?1`);
     await started(1);
     const poster = RozudovuMedia.poster(`${TASK}?2`);

@@ -1,4 +1,4 @@
-// The text of a PDF. The reader is large, so it is loaded from the page root when the first PDF comes.
+// The text of a PDF. The reader is large, so it is loaded only when a PDF is opened.
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { pageFiles } from '../../../rules/page-files.ts';
 

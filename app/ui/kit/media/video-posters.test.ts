@@ -80,7 +80,7 @@ test('pictures are read for two videos at a time, and only while the videos are 
   expect([c.result.mock.calls, c.video.poster]).toEqual([[], '']);
 });
 
-test('a temporary failure is tried once more, and then not again for half a minute', async () => {
+test('after a temporary failure, a picture is requested once more, and then not again for half a minute', async () => {
   const { result } = add('slow');
   await settle();
   asked[0]?.answer(new Response('', { status: 503 }));

@@ -51,7 +51,7 @@ function createStage() {
   };
 }
 
-/** Decorative loops run only while the user is active. A pointer move only stores its time, so one timer is enough for all. */
+/** Decorative loops run only while the user is active. Each activity stores its time and doesn't restart the timer. */
 function createAmbient(stage: Stage) {
   const { dataset } = document.documentElement;
   let timer: ReturnType<typeof setTimeout> | undefined;

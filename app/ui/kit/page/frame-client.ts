@@ -57,7 +57,7 @@ export const workspace = (): RozudovuWorkspace | undefined => window.RozudovuWor
 /** Whether this page is the one that is shown. Pollers and players pause while it isn't. */
 export const isActive = (): boolean => workspace()?.isActive() ?? true;
 
-/** Opens another page, in the workspace if that accepts the address, otherwise in this window. Addresses begin with "/". */
+/** Opens another page: in the workspace if there is one and it accepts the address, otherwise in this window. */
 export function openPage(address: string, { replace = false } = {}): void {
   const shell = workspace() ?? window.RozudovuWorkspaceHost;
   if (shell?.navigate(address)) return;
@@ -143,7 +143,7 @@ function joinWorkspace(initial: WorkspaceRoute): void {
   history.replaceState = write(true);
 
   // Setting the fragment would add a second entry to the window's history, and the user would go back twice for each step. So the
-  // current entry is replaced instead, right away, because the page's next line may read the fragment.
+  // current entry is replaced instead. That happens right here, because the page's code may read the fragment next.
   window.navigation?.addEventListener('navigate', event => {
     const { navigationType: kind } = event;
     if (!event.hashChange || !event.cancelable || event.downloadRequest !== null || (kind !== 'push' && kind !== 'replace'))

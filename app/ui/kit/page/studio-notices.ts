@@ -33,7 +33,7 @@ interface StudioNotice {
   later?(): unknown;
   /** Returns false when the notice no longer matters. Then neither `go` nor `later` runs. */
   valid?(): boolean;
-  /** Returns true when the user already looks at the result. Then `currentAction` runs, and no notice is shown. */
+  /** Returns true when the user already looks at the result. Then no notice is shown; `currentAction` or else `later` runs. */
   current?(): boolean;
   currentAction?(): unknown;
 }

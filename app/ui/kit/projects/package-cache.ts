@@ -1,4 +1,4 @@
-// Uses the media of a restored project package in place of library assets that this installation doesn't have.
+// Lets a page use the media of a restored project package, because this installation's library may not have them.
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { Failure } from '../../../rules/failure.ts';
 import type { LibraryAsset } from '../contracts/projects.ts';

@@ -1,5 +1,4 @@
-// The cloud's copy of the Skill library follows the one on this computer, entry by entry. A copy that fails never blocks or undoes
-// a local change.
+// The cloud's copy of the Skill library follows the one on this computer, entry by entry. If copying fails, local changes stay.
 import { sha256 } from '../../../rules/bytes.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { personalSkillFields } from '../../../rules/skill-record.ts';

@@ -31,7 +31,7 @@ test.each([
   ['film', '\0\0\0 ftypisom', ''],
   ['text.txt', 'x\x80', ''],
   ['x.pdf', 'x', ''],
-])('a file of many gigabytes, such as %s, is refused before it is read', async (name, beginning, type) => {
+])('a file of many gigabytes, such as %s, is refused without reading all of it', async (name, beginning, type) => {
   const file = new File([new Uint8Array(Buffer.from(beginning, 'latin1'))], name, { type });
   Object.defineProperty(file, 'size', { value: 5e9 });
   file.arrayBuffer = () => Promise.reject(new Error('The file could not be read'));

@@ -1,4 +1,4 @@
-// The Skill library as it is shown, in the works center and in the asset library alike.
+// The view of the Skill library. The works center and the asset library both show it.
 import './skills.css';
 import { render, type VNode } from 'preact';
 import { useRef } from 'preact/hooks';

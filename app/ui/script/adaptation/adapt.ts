@@ -1,5 +1,5 @@
 // Turns one episode's novel text into a screenplay, as a task of the studio. The request is saved before it is sent. If a saved
-// request exists, only its answer is read.
+// request exists, its answer is read. Only a click by the user sends a saved request again.
 import { Failure } from '../../../rules/failure.ts';
 import { objectOf } from '../../../rules/records.ts';
 import { type StyleRef, styleReference } from '../../../rules/studio-styles.ts';

@@ -1,4 +1,4 @@
-// The adaptation of novels into screenplays: `AdaptationView` shows the current episode's, `AdaptationOverview` the latest one.
+// Shows how novels become screenplays: `AdaptationView` for the current episode, `AdaptationOverview` for the one started last.
 import './adaptation.css';
 import type { ComponentChildren, VNode } from 'preact';
 import { useState } from 'preact/hooks';

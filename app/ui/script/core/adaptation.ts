@@ -1,5 +1,5 @@
-// An episode's text is prepared in one of two ways: a novel is adapted into a screenplay and reviewed, a finished script goes
-// directly to the storyboard. The functions here check everything before they change anything.
+// There are two ways to prepare an episode: a novel's text is adapted into a screenplay and reviewed, or the text goes directly
+// to the storyboard. A function here that throws has changed nothing.
 import { Failure } from '../../../rules/failure.ts';
 import { TEMPLATE_LIMIT } from '../../../rules/prompt-files.ts';
 import { isObject } from '../../../rules/records.ts';

@@ -1,4 +1,4 @@
-// Cuts one long text into episodes. Every part is a slice of the untouched text, so the parts always join to the source.
+// Cuts one long text into episodes. The parts are slices of the untouched text; joined together, they are the source again.
 import { Failure } from '../../../rules/failure.ts';
 import { objectOf } from '../../../rules/records.ts';
 import { cut, isFilled, isOneLine, joins, slicesAt } from '../../../rules/text.ts';

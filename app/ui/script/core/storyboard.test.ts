@@ -58,9 +58,9 @@ describe('a model’s shots', () => {
     [[{ text: piece, prompt: '景', fields: { style: '' } }], '分镜字段无效'],
     [[null], '正文缺失'],
     [shotsOf(...Array(101).fill('甲')), '有效分镜列表'],
-  ])('are refused (%#)', (shots, message) => expect(check(shots)).toThrow(message));
+  ])('are refused if they change the text or are invalid (%#)', (shots, message) => expect(check(shots)).toThrow(message));
 
-  it('that stop early leave one answered job and one for the rest', () => {
+  it('that stop early are kept as one answered job, and the rest becomes a new job', () => {
     const episode = episodeOf(piece);
     const batch = makeStudioBatch('shots', episode, draftOf(episode));
     const request = splitRequestOf(piece);
@@ -155,7 +155,7 @@ describe('video segments', () => {
     );
   });
 
-  it('are repaired together with their extraction selection, and stay as they were if the save fails', async () => {
+  it('are repaired together with the selection of shots for extraction, and stay as they were if the save fails', async () => {
     const episode = episodeOf('甲\n乙丙', { shots: subShots() });
     const draft = draftOf(episode);
     episode.shotBatch = { ...makeStudioBatch('shots', episode, draft), complete: true };

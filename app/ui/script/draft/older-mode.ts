@@ -1,4 +1,4 @@
-// Rules of the older mode, which cut a novel by length and adapted the parts as one batch.
+// Rules of the older mode, which cut a novel into parts and adapted them as one batch.
 import { Failure } from '../../../rules/failure.ts';
 import { isFilled, splitsPair } from '../../../rules/text.ts';
 import type { NovelScriptDraft, StudioEpisode } from '../core/types.ts';

@@ -14,7 +14,7 @@ export const refusal = (code: string, details?: Answer): Error => new StudioRequ
 export const shotsOf = (text: string) =>
   text.split('\n').flatMap(line => (line ? [{ title: '镜头', text: line, prompt: `拍摄 ${line}` }] : []));
 
-/** Lines of about a hundred characters; eighteen of them fill one request. */
+/** Lines of about a hundred characters; seventeen of them fill one request. */
 export const scriptOf = (lines: number): string =>
   Array.from({ length: lines }, (_, index) => `第${index}句${'雨落长街'.repeat(24)}。\n`).join('');
 

@@ -1,5 +1,5 @@
-// The batch runner belongs to the video page, so the batch step shows that page in a frame. The frame reads its own account and
-// project: its runner is used only while both are the same as the studio's.
+// The batch runner belongs to the video page, so the batch step shows that page in a frame. The runner is used only while the
+// video page and the studio have the same account and project.
 import { pageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import type { DaveduBatchRunner, StudioBatchPayload } from '../../kit/contracts/batch.ts';

@@ -1,4 +1,4 @@
-// How the video page looks inside the workbench: without its own navigation, and with the batch panel docked beside it.
+// How the video page looks inside the workbench: without its own navigation, and with the batch panel in a fixed place.
 import { BATCH_PANEL } from '../../kit/contracts/batch.ts';
 
 export const BATCH_STYLE_ID = 'studioEmbeddedBatchStyle';

@@ -1,4 +1,4 @@
-// All work on an episode's text: importing, dividing into episodes, adapting, and cutting into shots by model or by hand.
+// The dialog for an episode's text: importing, dividing into episodes, adapting, and cutting into shots by model or by hand.
 import './intake.css';
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';

@@ -1,4 +1,4 @@
-// The state of the workbench that isn't in the draft. Nothing here edits the draft: every action goes through the studio.
+// Workbench state that isn't part of the draft. Changes to the draft go through the studio.
 import type { StudioBatchPayload } from '../../kit/contracts/batch.ts';
 import type { NovelScriptDraft } from '../core/types.ts';
 import type { AssetFilter, StudioContext } from '../studio/contract.ts';

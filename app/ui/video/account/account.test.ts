@@ -70,7 +70,7 @@ const fill = (entries: Record<string, string>) => {
 const message = () => document.getElementById('configMsg')?.textContent;
 const locked = () => document.body.classList.contains('auth-locked');
 
-test('the start repeats its request until the cloud has answered who is signed in', async () => {
+test('at the start, the user can retry until the cloud answers whether they are signed in', async () => {
   cloud.arm('drop-before', { match: { path: '/auth/me' } });
   cloud.arm('auth.incomplete', { match: { path: '/auth/me' } });
   const start = page.initAuth();
@@ -147,7 +147,7 @@ test('if the e-mail address changes during a code request, the user is told to r
 test.each([
   () => Promise.reject(new TypeError('Failed to fetch')),
   async () => Response.json({ ok: false, error: '连接被中断', code: 'desktop_network_error' }, { status: 503 }),
-])('when a new password gets no answer, the user is told that its outcome is unknown (%#)', async broken => {
+])('if a request for a new password gets no answer, the user is told that the outcome is unknown (%#)', async broken => {
   await page.setAuthMode('forgot');
   fill({
     Username: 'demo',

@@ -1,4 +1,4 @@
-// The asset library of this page: the panel, with the page's own store behind it.
+// The video page's asset library: connects the panel to the page's own store.
 import { addAssetsFromFiles } from './import.ts';
 import { createReferenceLibraryCore } from './panel.tsx';
 import { deleteSelectedAssets } from './removal.ts';

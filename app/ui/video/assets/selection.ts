@@ -112,7 +112,7 @@ export const isDuplicating = (): boolean => duplicating;
 const LONGEST_COPIED_NAME = 100;
 const listed = (id: string) => assetLibrary.assets.find(asset => asset.id === id);
 
-/** Makes an independent copy of a picture. Returns undefined if the account or project has changed, or the original is gone. */
+/** Makes an independent copy of a picture, or returns undefined, for example if the account has changed. */
 export async function duplicateImageAsset(source: PageAsset): Promise<PageAsset | undefined> {
   if (assetMediaType(source) !== 'image' || source.pendingUpload || duplicating) return undefined;
   if (projectWorkspaceEnabled() && source.projectId !== window.DaveduProjects?.requireCurrent().id)

@@ -154,7 +154,7 @@ async function readLibrary(library: RozudovuLibrary, options: LibraryListOptions
   return [...listed, ...marked].filter(isLoaded);
 }
 
-/** Reads what is stored for the account and project. Doesn't change the page's list. */
+/** Reads the stored assets. Doesn't change the page's list. */
 export function assetDbGetAll(options: LibraryListOptions = {}): Promise<PageAsset[]> {
   const library = window.rozudovuLibrary;
   return library ? readLibrary(library, options) : readPageRecords();
@@ -191,7 +191,7 @@ async function saveInLibrary(library: RozudovuLibrary, asset: PageAsset): Promis
   }
 }
 
-/** Saves one record and updates it in place. */
+/** Saves one asset. Saving to the library also changes fields of the given object. */
 export async function assetDbPut(asset: PageAsset): Promise<void> {
   const library = window.rozudovuLibrary;
   if (library) return saveInLibrary(library, asset);

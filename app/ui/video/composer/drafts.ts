@@ -1,4 +1,4 @@
-// The account and project that the composer's content belongs to, and the fixed text that every request of a project ends with.
+// The account and project that the composer's content belongs to, and the fixed text that is added to the end of each prompt.
 import { authState } from '../account/state.ts';
 import { element } from '../elements.ts';
 import { currentGenerationProjectId, projectWorkspaceEnabled } from '../project.ts';

@@ -78,7 +78,7 @@ test('a named picture that could not be uploaded is not reported as uploaded', a
   }
 });
 
-test('in a batch, another asset of the same name does not count as present', () => {
+test('in a batch, an asset is added even if another asset has the same name', () => {
   const targetImages = [{ id: 'x', name: 'cat', assetId: 'other' }];
   attachSavedPromptAssets([asset('cat')], { targetImages, renderFn: () => undefined, automationContextId: 'shot' });
   attachSavedPromptAssets([asset('cat')], { targetImages, renderFn: () => undefined });

@@ -149,7 +149,7 @@ export function hideMention(): void {
 
 const EDGE = 8;
 
-/** Places the list above the line of the caret, or below it if there is no room, but never outside the composer. */
+/** Places the list above the line of the caret, or below it if there is no room above. */
 function positionMentionPopup(): void {
   const popup = mentionPopup();
   const panel = popup?.offsetParent?.getBoundingClientRect();
@@ -164,7 +164,7 @@ function positionMentionPopup(): void {
   Object.assign(popup.style, { left: `${left}px`, top: `${top}px` });
 }
 
-// ---- When it opens
+// ---- Opening and closing
 
 /** The text before the caret when the user closed the list with Escape. The list stays closed until that text changes. */
 let dismissed: string | null = null;

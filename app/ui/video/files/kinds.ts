@@ -16,5 +16,5 @@ export function mediaTypeForFile(file: Picked): 'audio' | 'video' | '' {
 }
 export const isReferenceMediaFile = (file: Picked): boolean => mediaTypeForFile(file) !== '';
 
-/** Pasted data addresses may be broken into lines. */
+/** The base64 text of a `data:` address may have line breaks in it. */
 export const base64ToBytesClient = (text: string): Uint8Array => fromBase64(text.replace(/\s+/g, ''));

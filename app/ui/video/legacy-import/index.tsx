@@ -1,5 +1,5 @@
-// The project hub's button for content that belongs to no project yet. The library is read only while the hub or the dialog is
-// open: its list may be long, and it changes with every saved video.
+// The project hub's button for content that belongs to no project yet. While the hub and the dialog are closed, the library
+// isn't read: its list may be long, and it changes with every saved video.
 import { render } from 'preact';
 import { onPageEvent } from '../../../rules/events.ts';
 import { onLibraryChange } from '../../kit/assets/library-signal.ts';

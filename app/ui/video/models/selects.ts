@@ -1,5 +1,5 @@
 // The selects of model, resolution, ratio and duration. They hold the user's choice. `renderDerodoModels` fills them from a list
-// of models, and also fills the tables that every price, picker, check and submission reads.
+// of models. It also fills the tables that prices, pickers, checks and submissions read.
 import { own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { authState } from '../account/state.ts';
@@ -162,7 +162,7 @@ export function renderDurations(model = selectedDerodoModel(), preferredValue = 
 
 export const chosenCount = (): number => Math.min(4, Math.max(1, Math.trunc(Number(element('count')?.value)) || 1));
 
-/** Returns the options that the page has no fields for. They are stored with each task and never sent. */
+/** Returns the options that the page has no fields for. They are stored with tasks, but not sent. */
 export const collectAdvancedOptions = (_options?: { notify?: boolean }): TaskOptions => ({
   frame_interval: 1000,
   fps: 60,

@@ -1,5 +1,5 @@
 // Customer service: two QR codes that the operators publish. They are loaded before the dialog opens, so that the user doesn't
-// have to wait for them. While the cloud can't be reached, the last codes are shown.
+// have to wait for them. While the cloud can't be reached, the last codes are shown for up to a day.
 import './contact.css';
 import { render, type VNode } from 'preact';
 import { onPageEvent } from '../../../rules/events.ts';

@@ -48,7 +48,8 @@ export class OtherPagesTasks {
   private withNewerRows(list: string, stored: string, unclaimed: readonly string[]): string {
     const ids = new Set(unclaimed.map(row => JSON.parse(row).local_id));
     const newer = new Map(rowsOf(stored).map(row => [row.local_id, row]));
-    // A task that was on the disk and is gone was deleted. One that was never there is being written for the first time.
+    // If a task was on the disk before and is gone now, it was deleted. A task that was never there is being written for the
+    // first time.
     for (const row of rowsOf(this.known)) this.wereStored.add(row.local_id);
     const newest = (row: JsonObject) => newer.get(row.local_id) ?? (this.wereStored.has(row.local_id) ? [] : row);
     return JSON.stringify(rowsOf(list).flatMap(row => (ids.has(row.local_id) ? newest(row) : row)));

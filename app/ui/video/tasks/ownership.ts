@@ -34,7 +34,7 @@ export function claimTask({ idempotencyKey: key }: Keyed): void {
   claims.set(key, { granted, release });
 }
 
-/** Tells whether this page works on the task. If it has only read the task, another page may have a newer record of it. */
+/** Tells whether this page has tried to claim the task. If it hasn't, another page may have a newer record of the task. */
 export const isClaimed = ({ idempotencyKey: key }: Keyed): boolean => claims.has(key);
 
 /** Returns whether this page has the task. A "no" is final, because the other page may have sent the task before releasing it. */

@@ -11,7 +11,7 @@ type TaskRecordFailure = 'quota' | 'access' | 'blocked' | 'invalid' | 'timeout' 
 interface WriteOptions {
   /** The caller has just built the text, so it isn't checked. */
   made?: boolean;
-  /** Rows of the text that this page has only read. Newer rows from other pages replace them. */
+  /** Rows of the text that this page has read but not changed. Newer rows from other pages replace them. */
   unclaimed?: readonly string[];
 }
 
@@ -232,7 +232,7 @@ export function createTaskRecordStore(): TaskRecordStore {
         try {
           if (imported !== null && localStorage.getItem(key) === imported) localStorage.removeItem(key);
         } catch {
-          // A leftover copy is never read again.
+          // A leftover copy isn't used, because the database has a row for the key now.
         }
       },
       error => {

@@ -10,8 +10,6 @@ import type { VideoTaskRecord } from './record.ts';
 /** The grouping of versions, once it is loaded. Until then every task has a card of its own. */
 export const taskVersions = (): Partial<TaskVersions> | undefined => window.DaveduTaskVersions;
 
-// ---- Filter and selection
-
 export type TaskListFilter = 'all' | 'active' | 'succeeded' | 'failed';
 
 class TaskSelection extends Store {

@@ -22,7 +22,7 @@ class TaskList extends Store {
   readonly nextQueueSeq: number = 0;
 
   readonly taskStorageModuleUnavailable: boolean = false;
-  /** The storage key of the loaded task list. Nothing is stored or submitted unless it is the current account's key. */
+  /** The storage key of the loaded task list. Its tasks are stored and submitted only if this is the current account's key. */
   readonly taskStorageReadyKey: string = '';
   readonly taskPersistenceFailure: PersistenceFailure = '';
 

@@ -30,7 +30,7 @@ it('converts each file only once, and returns a converted file unchanged', async
   expect(jobs).toHaveLength(1);
 });
 
-it('refuses files that are empty or too large, and results that aren’t sound', async () => {
+it('refuses files that are empty or too large, and conversions without a result', async () => {
   const limit = 25 * 1024 * 1024;
   await expect(normalizeReferenceAudio(sound('a', 0))).rejects.toThrow('请选择不超过 25 MB 的有效参考音频');
   await expect(normalizeReferenceAudio(sound('a', limit + 1))).rejects.toThrow('请选择不超过 25 MB 的有效参考音频');

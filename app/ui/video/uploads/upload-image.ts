@@ -27,7 +27,7 @@ async function rasterize(file: File): Promise<ImageBitmap> {
 
 /**
  * Returns the picture in a size that the generation service accepts: no side above 2048, and none below 300 if the ratio allows
- * that. A picture that fits is uploaded as it is, because every new encoding costs quality.
+ * that. A PNG, JPEG or WebP picture that fits is uploaded as it is, because every new encoding costs quality.
  */
 export async function optimizeImageForUpload(file: File): Promise<File> {
   let picture: ImageBitmap;

@@ -87,7 +87,7 @@ function createUpdateCheck(bridge: DaveduClientRelease, info: ClientReleaseInfo)
 
   async function look(manual: boolean): Promise<void> {
     const latest = await readFeed();
-    // Throws if a release is malformed, so that the feed that was read before stays.
+    // Throws if a release is malformed. The previous feed is then kept.
     availableUpdates(latest, version, promptVersion(), platform);
     feed = latest;
     const items = showBadge();

@@ -1,5 +1,5 @@
 // The pages' part of a restart for an update. It locks the whole workspace and asks every page whether a restart would lose
-// anything. After the last files are saved it asks again, and any change since the first time stops the restart.
+// anything. After the last files are saved it asks again, and stops the restart if a page refuses or has changed.
 import type { RestartCheck, RestartOptions, UpdateRestartGate } from '../../kit/contracts/page.ts';
 import { eachFrame } from '../../kit/frames.ts';
 
@@ -89,7 +89,7 @@ export function createRestartChecks(host: Window): UpdateRestartGate {
     return found;
   }
 
-  /** Watches new pages from their start, to know what is typed into them. Pages that are still loading are watched later. */
+  /** Watches new pages as soon as they have loaded, to know what the user types into them. */
   function look(): void {
     try {
       pages();

@@ -1,4 +1,4 @@
-// Turns a video model into the texts of its form, and these into the request that saves it.
+// Turns a video model into texts for the edit form, and these texts into the request that saves the model.
 import type { EyeMaskMode } from '../../../../rules/eye-mask.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { type BillingMode, billingModeOf } from '../../../../rules/prices.ts';
@@ -40,7 +40,7 @@ interface CallState {
 export interface ModelDraft extends CallState {
   /** Empty for a new model. */
   originalId: string;
-  /** The prices when the model was opened, as a text from `pricesOf`. */
+  /** The cloud's prices when they were last read, as a text from `pricesOf`. */
   soldFor: string;
   /** The last save whose reply never came. */
   unanswered?: VideoModelSettings;

@@ -69,7 +69,7 @@ test.each<[string, Later, number, string[]]>([
   await cloud.close();
 });
 
-test('the panel asks the payment gateway every 12 s, and immediately only after the gateway has sent the user back', async () => {
+test('the panel asks the payment gateway every 12 s, and at once when the gateway sends the user back', async () => {
   const { panel, checks } = await opened('pending');
   await panel.confirm();
   expect([panel.code?.payload, panel.locked]).toEqual(['pay-me', true]);

@@ -1,4 +1,4 @@
-// Decodes whole music files at their own sample rate. What the browser can't read is converted and decoded again.
+// Decodes whole music files. A file that the browser can't decode is converted to WAV first.
 import { Failure } from '../../../../rules/failure.ts';
 import { askContainer } from './clip.ts';
 import { convertAudio } from './conversion.ts';

@@ -1,6 +1,6 @@
-// Replaces everything that is stored about a project by the contents of a backup. The stores share no transaction, so a journal
-// is written first, into the database of the video queues. The transaction that replaces the queues also marks the journal as
-// committed. A restore that is interrupted before this point is undone later; after this point it is completed.
+// Replaces a project's stored records by the contents of a backup. The stores share no transaction, so a journal is written
+// first, into the database of the video queues. The transaction that replaces the queues also marks the journal as committed. A
+// restore that is interrupted before this point is undone later; after this point it is completed.
 // The browser writes local storage to the disk late, but in order. So a restore writes its marker there last. If the marker is
 // missing after a power cut, restored data may be missing too, and the journal still has it.
 // No screen uses this module.

@@ -1,6 +1,6 @@
-// The script and the extracted assets of a project, or of one of its episodes, kept on this computer. Every write contains the
+// The script and the extracted assets of a project, or of one of its episodes, kept on this computer. Every write checks the
 // revision that it is based on, so two windows never overwrite each other's changes unnoticed.
-// No screen uses this module.
+// No screen edits these drafts. Backups save and restore them.
 import { databases, recordKeys } from '../../../../rules/databases.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { isObject, type JsonObject, objectOf, stringOf } from '../../../../rules/records.ts';

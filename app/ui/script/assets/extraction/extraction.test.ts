@@ -51,7 +51,7 @@ it('keeps the source, scope and shots of each kind apart', () => {
   expect(draft.studio).toMatchObject(own);
 });
 
-it('accepts a valid template from the Skills or the editor, and refuses all others', async () => {
+it('accepts a valid template from the Skills or the editor, and refuses an invalid one', async () => {
   const draft = draftWith([], []);
   const skill = (id: string, prompt: string, more = {}) => item(id, { kind: 'prompt', prompt, ...more });
   const skills = [

@@ -106,7 +106,7 @@ interface BaseImage {
   sourceKey: string;
 }
 
-/** Always reads the original file of the base image, never a preview. */
+/** Reads the original file of the base image, not a preview. */
 export async function readCharacterReference(reading: ReferenceReading): Promise<BaseImage | undefined> {
   const base = characterReference(reading.draft, reading.asset);
   if (!base) return undefined;

@@ -11,7 +11,7 @@ const MIN_FRAME_HEIGHT = 120;
 export type Results = ReadonlyMap<string | undefined, StudioImageResult>;
 
 export interface ImageFrame {
-  /** Contains the frame once it exists. Don't move it within the page: a frame that is moved loads again. */
+  /** Contains the frame once the frame exists. Don't move this element within the page: the frame would load again. */
   readonly holder: HTMLElement;
   readonly started: boolean;
   /** The page's bridge, when it is ready for this account and project. */

@@ -101,7 +101,7 @@ export function createStudioMedia(host: AssetHost, { libraryLoaded, dialogOpen, 
       }
     });
 
-  /** Retries a failed job unchanged. A character's version gets a new job: its upload of the base picture may have expired. */
+  /** A failed job is retried unchanged. But a character's version gets a new job: its uploaded base picture may have expired. */
   function generateOne(asset: StudioAsset): Promise<void> {
     const result = frame.results().get(asset.imageKey);
     const complete = isComplete(asset, result);
@@ -186,7 +186,7 @@ export function createStudioMedia(host: AssetHost, { libraryLoaded, dialogOpen, 
       frame.bridge()?.retryStudioLocalSave(scope().documentId, id);
       host.render();
     },
-    /** Called before a redraw. Starts the checks and reads that the visible pictures need. */
+    /** Called before a redraw. If pictures are in view, checks the library, reads the model's name and recovers jobs. */
     show(): void {
       if (closed || !host.draft()) return;
       if (inView()) {

@@ -1,4 +1,4 @@
-// The state of each asset's picture, and the counts of all jobs. Progress is never estimated: only known results count.
+// The state of each asset's picture, and the counts of jobs. Progress isn't estimated: only known results count.
 import { notice } from '../../../../rules/notice.ts';
 import type { StudioImageResult } from '../../../kit/contracts/image.ts';
 import type { StudioAsset } from '../../core/types.ts';

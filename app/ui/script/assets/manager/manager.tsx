@@ -1,5 +1,5 @@
-// The row above the cards. It selects assets, removes them from the episode, deletes them from the series, and adds new ones. It
-// never changes pictures, voices, files or the script.
+// The row above the cards. It selects assets, removes them from the episode, deletes them from the series, and adds new ones. The
+// script and the files of pictures and voices stay as they are.
 import './manager.css';
 import type { ComponentChildren, VNode } from 'preact';
 import { Button } from '../../../kit/design/button.tsx';

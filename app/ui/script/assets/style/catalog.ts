@@ -1,4 +1,4 @@
-// The public art styles. The page first shows its copy from the last visit, and asks the cloud only whether that copy is current.
+// The public art styles. The page first shows its copy from the last visit, and then asks the cloud for a newer one.
 import { readBounded } from '../../../../rules/bytes.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { objectOf, stringOf } from '../../../../rules/records.ts';

@@ -1,4 +1,4 @@
-// Changes of episodes that count only once they are saved. If the save fails, the draft is put back exactly as it was.
+// Changes episodes and saves them. If the save fails, the changes are undone.
 import { Failure } from '../../../../rules/failure.ts';
 import { studioShotDescription } from '../../../../rules/prompt-display.ts';
 import { changeDraft, remember } from '../../../kit/draft-change.ts';
@@ -32,8 +32,8 @@ export const modeIsFixed = (episode: StudioEpisode | undefined): boolean =>
   hasProduction(episode) || episode?.inputKind === 'script';
 
 /**
- * Makes the shots of a new split. If the episode was split by hand before, a shot whose text is still there keeps its
- * description and its chosen assets. Shots with equal texts are matched in their order.
+ * Makes the shots of a new split. If the episode was split by hand before, a shot whose text is still there keeps its chosen
+ * assets, and its description unless the new split brings one. Shots with equal texts are matched in their order.
  */
 function shotsFromSlices(episode: StudioEpisode, slices: ShotSlice[]): StudioShot[] {
   const earlier = new Map<string, StudioShot[]>();

@@ -74,7 +74,7 @@ export async function startTask(
   }
   task.active = false;
   if (task.state === 'running') Object.assign(task, { state: 'finished', badge: '本次处理结束' });
-  // The user declined the question at the start, so there is nothing to report.
+  // The task has reported nothing, for example because the user declined its first question.
   if (task.text === '正在准备当前任务…') task.text = '';
   if (task.plan && !session.closed) {
     task.plan.state = task.error ? 'error' : task.stop ? 'stopped' : 'finished';

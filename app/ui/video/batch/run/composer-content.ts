@@ -117,7 +117,7 @@ export function showShot(value: ComposerValue, options: TaskOptions): void {
   keepCaretInPrompt();
 }
 
-/** Moves the caret to the end: in front of the rows of references, typing does nothing. */
+/** Moves the caret to the end of the prompt. Typing before the rows of references does nothing. */
 export function keepCaretInPrompt(): void {
   const root = editor();
   if (root && document.activeElement === root) placeCaretAtEnd(root);

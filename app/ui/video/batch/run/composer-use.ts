@@ -41,7 +41,7 @@ export class ComposerUse {
   }
 }
 
-/** Whether this page has the focus, but nothing in it. */
+/** True if this page has the focus, but no element in it has. */
 function hasIdleFocus(): boolean {
   for (let page: Window = window; page.frameElement; page = page.parent) {
     if (page.frameElement.ownerDocument.activeElement !== page.frameElement) return false;

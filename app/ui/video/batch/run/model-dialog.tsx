@@ -19,7 +19,7 @@ interface ModelQuestion {
   count?: number;
   retry?: boolean;
   unlimited?: boolean;
-  /** Numbers of the shots whose prompts rely on an asset that isn't sent with them. `look` shows the user the first of them. */
+  /** Numbers of the shots whose prompts rely on an asset that isn't sent. `look` shows the user the first of these shots. */
   unbound?: { numbers: readonly number[]; look(): void };
   /** Numbers of the shots whose video an earlier batch has made or is making. `leaveOut` takes these shots out of the run. */
   earlier?: { numbers: readonly number[]; leaveOut(): void };

@@ -183,7 +183,7 @@ function reportRunEnd(run: BatchRun, batch: BatchRecord): void {
   else run.session.say('本次运行的分镜均已提交，结果可在任务列表查看。');
 }
 
-/** Prepares at most one shot, and never rejects. */
+/** Prepares at most one shot. Errors of the preparation are handled here and not thrown. */
 export async function prepareNextShot(run: BatchRun): Promise<void> {
   const { session } = run;
   const batch = session.current;

@@ -1,5 +1,5 @@
-// Starts a run, resumes it, or retries its failed shots. Everything that can be checked is checked for all shots before the
-// first is prepared, and a start that fails leaves the batch as it was.
+// Starts a run, resumes it, or retries its failed shots. References and credits are checked for the whole run before its first
+// shot is prepared.
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
 import { authState, hasUnlimitedCredits, signedInName } from '../../account/state.ts';
@@ -73,7 +73,7 @@ function checkReferences(shots: readonly PlannedShot[], options: RunOptions): vo
   }
 }
 
-/** Returns the options for the run's tasks. Throws if a chosen model refuses a shot, or if the credits don't cover the run. */
+/** Returns the options for the run's tasks. Throws if the models, the references or the credits don't allow the run. */
 function checkedOptions(
   batch: BatchRecord,
   settings: BatchSettings,
