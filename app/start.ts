@@ -407,8 +407,8 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
     setWindow(null);
   });
 
-  // Start the page updates before `equipWindow`. When a page's process ends, the updates must first decide which pages the window
-  // loads next.
+  // Start the page updates before `equipWindow`, because both react when a page's process ends. The updates must first decide
+  // which pages the window loads next.
   updates.pageUpdates.start();
   equipWindow(shell, session, updates, desktop);
   await shell.opened;

@@ -213,7 +213,7 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
     return saves.saveImage(this, owner, input, request);
   }
 
-  // Call `references` and `managedFile` inside the write queue. The other async methods enter the queue themselves.
+  // Call `references` and `managedFile` inside the write queue. The other async methods, up to `relocate`, enter it themselves.
   references(owner: string, ids: string[]): Promise<Map<string, ProjectUse[]>> {
     return changes.references(this, owner, ids);
   }

@@ -106,7 +106,7 @@ async function plan(
   return moves;
 }
 
-/** Adds the new names, lets `record` write the catalog, and removes the old names. A failed step undoes the steps before it. */
+/** Adds the new names, lets `record` write the catalog, and removes the old names. If a step fails, earlier steps are undone. */
 async function renameFiles(
   library: MediaLibrary,
   owner: string,

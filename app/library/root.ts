@@ -24,7 +24,7 @@ export interface LibraryPlaces {
 interface Settings {
   /** The library that the user chose, or that an older version made. */
   root?: string;
-  /** Where accounts last had folders in the default library. The user is asked if it is neither there nor on the desktop. */
+  /** The last known place of the default library. If it is neither there nor on the desktop, the user is asked for it. */
   defaultRoot?: string;
   /** Temporary libraries: each was made for one run while the real one was out of reach. */
   interim: string[];

@@ -40,7 +40,7 @@ test('an older library stays in use until the user moves it', async () => {
   expect(JSON.parse(await readFile(join(folder, 'settings.json'), 'utf8'))).toEqual({ root: join(folder, 'old') });
 });
 
-test('the default library is recorded in the settings with the first account folder; if that fails, work goes on', async () => {
+test('once it has an account folder, the default library is recorded in the settings; if that fails, work goes on', async () => {
   await storage.init();
   await storage.exclusive(async () => {});
   expect(await readdir(folder)).toEqual(['root']);

@@ -1,5 +1,5 @@
 /**
- * Keeps the session's cookies. Only the cloud may set them: pictures and clips on other hosts need none. No page sees them, and
+ * Keeps the session's cookies. Only the cloud may set them, and hosts outside its domain never get them. No page sees them, and
  * on disk they are encrypted for this user of the computer.
  */
 import { readFile, rm } from 'node:fs/promises';

@@ -1,7 +1,7 @@
 /**
  * Finished videos are large. If the cloud names a signed address at the provider's storage, the program reads the video directly
- * from there. If that fails, it asks the cloud for the video itself, and the caller gets no error. A direct read sends no
- * cookies, and only the range headers of the page's request.
+ * from there. If the direct read fails, the program asks the cloud for the video itself. A direct read sends no cookies, and only
+ * the range headers of the page's request.
  */
 import { HEADER_NAMES, inClass, urlOf } from '../rules/cloud-paths.ts';
 import { readBounded } from '../rules/bytes.ts';

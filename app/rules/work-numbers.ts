@@ -44,7 +44,7 @@ export function cleanTaskNo(value: unknown): string {
 
 const isVersion = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 1;
 
-/** Numbers the works of the journal. Changes `data` itself. */
+/** Gives the journal's works their numbers. Changes `data` itself. */
 export function assignWorkNumbers(data: WorkJournal): void {
   const bindings = Object.values(data.bindings ?? {});
   const rows = Object.values(data.results ?? {});

@@ -1,6 +1,6 @@
 /**
- * Starting the browser takes longest, so it starts first. Every import of this file delays the browser, so there are few of them.
- * The rest of the code is loaded while the browser starts.
+ * Starting the browser takes longest, so it starts first. Everything that this file imports delays the browser, so import little
+ * here. The rest of the code is loaded while the browser starts.
  */
 import { join } from 'node:path';
 import type { ShellApp } from './app.ts';

@@ -8,7 +8,7 @@ const contentOf = (file: string): Promise<Buffer | null> => readFile(file).catch
 
 /**
  * Call this function before the page is installed, and call the returned function afterwards. The returned function removes the
- * browser's links. Links of the same name that open something else are kept.
+ * browser's links. Other links of the same name are kept, for example an installer's link to this program.
  */
 export async function prepareLinkRemoval(title: string, desktop: string, appId: string): Promise<() => Promise<unknown>> {
   const { APPDATA, HOME } = process.env;

@@ -60,7 +60,7 @@ it('refuses a text that was changed or encrypted with another key', async () => 
   expect(() => other.unseal(sealed)).toThrow();
 });
 
-it.each([false, true])('on Windows, uses a key file if encryption fails (PowerShell forbidden: %s)', async forbidden => {
+it.each([false, true])('uses a key file if Windows can’t protect the key (PowerShell forbidden: %s)', async forbidden => {
   system.forbidden = forbidden;
   const own = mkdtempSync(join(tmpdir(), 'protection-'));
   const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');

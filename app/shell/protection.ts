@@ -115,7 +115,10 @@ async function findKey(name: string, folder: string): Promise<FoundKey> {
 }
 
 export interface ProtectedTexts extends TextProtection {
-  /** Returns an empty text if nothing is stored under the name. Fails if a stored text can't be read, so that it is kept. */
+  /**
+   * Returns an empty text if nothing is stored under the name. Fails if a stored text can't be read, so that the caller doesn't
+   * overwrite it.
+   */
   read(name: string): Promise<string>;
   /** Returns false if the text could not be stored. */
   write(name: string, text: string): Promise<boolean>;

@@ -1,5 +1,5 @@
 // A paid request to a reasoning model. The outcome is stored with the charge in one step, before any of the answer is sent.
-// Repeating the request later gives the stored outcome and costs nothing.
+// Repeating the request later with the same id gives the stored outcome and costs nothing.
 import { createHash } from 'node:crypto';
 import { money } from '../../app/rules/prices.ts';
 import { isRequestId } from '../../app/rules/script/requests.ts';

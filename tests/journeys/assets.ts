@@ -7,7 +7,7 @@ import type { Journey } from '../journey.ts';
 const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 
 export default {
-  title: 'A picture can be renamed, has a thumbnail, and can be deleted only when no draft in the browser uses it',
+  title: 'A picture can be renamed, has a thumbnail, and needs a confirmation to be deleted while a browser draft uses it',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     await app.request('POST', '/api/library/projects', { id: 'p1', name: '江上客栈' });

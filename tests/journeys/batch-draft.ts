@@ -22,7 +22,7 @@ import { closeCenter, openCenter, pressNamed } from '../works-steps.ts';
 
 const SHOTS = ['雨落在江面上。', '一只白鹭飞过。', '渡船靠岸。', '灯一盏盏熄灭。'];
 const SKILL = '镜头缓缓推近。';
-/** Longer than the pause in the user's input after which the composer shows the next shot. */
+/** After some seconds without input, the composer shows the next shot. This time is longer than that. */
 const REST_MS = 6_000;
 
 const pictures = (page: Frame) => page.evaluate(() => (window as unknown as VideoWindow).state.images.map(({ name }) => name));

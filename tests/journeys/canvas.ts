@@ -108,7 +108,7 @@ async function reversePrompt(app: App, page: Frame): Promise<void> {
   await page.locator('#reverseFill:enabled').click();
   await says(page, '.toast', '已填入图片提示词');
   await page.waitForSelector('#reverseDialog', { hidden: true });
-  // After the analysis is undone, too, its answer must still be there.
+  // The second undo restores the board from before the analysis. The card must still have the answer.
   await act(page, 'undo');
   await act(page, 'undo');
   assert.ok((await storedBoard(page)).nodes[1]?.reversePrompt?.result);

@@ -102,7 +102,7 @@ async function fundTogether(app: App, page: Frame, other: Client): Promise<void>
   assert.equal(accounts.balanceOf('team:studio'), before + 300);
 }
 
-/** Checks that the text in the forms, except keys, is there again after the sign-in has expired. */
+/** Lets the sign-in expire and signs in again. The forms must then have their text again, except keys. */
 async function signInAgain(app: App, page: Frame): Promise<void> {
   await chooseTab(page, 'studioStyles');
   await shows(page, '#styleStatus', '已读取');

@@ -116,7 +116,7 @@ async function survivesLostAnswer(app: App, page: Frame, { tell }: JourneyTools)
   assert.deepEqual(folders(app, '山海奇遇记'), ['山海奇遇记']);
   await app.open('/#projects');
   assert.deepEqual(await names(desk), ['山海奇遇记', '江上客栈']);
-  tell('after a lost answer and a reload, creating the project again left one project and one folder');
+  tell('after a lost answer and a reload, creating the project again made no second project or folder');
 
   await desk.click('.project-card:last-child .enter');
   await entered(desk, '江上客栈');

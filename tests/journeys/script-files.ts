@@ -157,7 +157,9 @@ export default {
     const request = sent.find(body => body?.action === 'adapt');
     assert.match(request?.instructions ?? '', /保留全部对白/);
     assert.equal(request?.modelId, model);
-    tell(`prompts came from a RAR, a ZIP in a ZIP and a PDF (for ${model}); locked, broken and large files were refused`);
+    tell(
+      `prompts came from a RAR, a ZIP in a ZIP and a PDF; ${model} got the last one; locked, broken and large files were refused`,
+    );
 
     await press(page, '#studioEditSource');
     const typed = await storedDraft(page, PROJECT);

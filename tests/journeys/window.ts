@@ -9,7 +9,7 @@ const HOSTILE_PAGE = '<script>top.hasRun = true</script><p>hostile';
 const LARGE_FILE = '/media-runtime/ffmpeg-core.0.bin';
 
 export default {
-  title: 'The window finds its way back to the workspace, asks before it opens links, and saves files in the chosen folder',
+  title: 'The window finds its way back to the workspace, asks before it opens other sites, and saves files in the chosen folder',
   async run(tools) {
     const app = await tools.start({
       as: 'demo',

@@ -1,4 +1,5 @@
-// A long script goes to the model in overlapping chunks. The assets in the answers become one list, with the places of quotes.
+// A long script goes to the model in overlapping chunks. The assets in the answers become one list. The model quotes the script
+// as evidence for an asset, and the list contains the places of these quotes.
 import type { AssetKind } from '../asset-kinds.ts';
 import { Failure } from '../failure.ts';
 import { type AssetVisual, generalName, type NamedAsset, united, unitedAliases, unitedVisual } from './asset-identity.ts';

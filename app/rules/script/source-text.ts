@@ -26,7 +26,7 @@ export function originalScriptQuote(source: string, quote: string): string | und
   return source.slice(offsets[first], (offsets[first + wanted.length - 1] ?? source.length) + 1);
 }
 
-/** Corrects one mistake of models: a quotation ends with a full stop where the source has a comma, a semicolon, or nothing. */
+/** Corrects one mistake of models: a quotation ends with a full stop where the source has a comma or a semicolon, or ends. */
 function resolveIn(text: string, value: string): string | undefined {
   const exact = originalScriptQuote(text, value);
   if (exact !== undefined || !/[。.]$/.test(value)) return exact;

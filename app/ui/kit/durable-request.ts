@@ -204,8 +204,9 @@ function endRequest<Body>(holder: RequestHolder<Body>, save: () => Promise<void>
 }
 
 /**
- * Gets the result of the holder's request. A new request is stored and posted, and a stored one is read. The request stays on the
- * holder. The caller must remove it in the same save that stores the result.
+ * Gets the result of the holder's request. A new request is stored and posted. For a stored request, the outcome is read from
+ * the cloud, and the request is posted again only with `resubmit`. The request stays on the holder. The caller must remove it in
+ * the same save that stores the result.
  */
 export async function sendDurable<Body extends { requestId: string }, Result>(
   options: DurableOptions<Body, Result>,

@@ -33,7 +33,7 @@ export interface RequestOptions {
   /** Refuses a larger reply. */
   maxBytes?: number;
   signal?: AbortSignal;
-  /** Sends a GET request a second time if the first one got no usable answer. */
+  /** Sends a GET request a second time after a network error, a timeout, or a gateway error without a `Retry-After` header. */
   retryReads?: boolean;
   /** The message when the reply gives no reason. */
   fallback?: Text;

@@ -29,7 +29,7 @@ interface HostElements {
 interface NavigateOptions {
   /** Replaces the current entry of the window's history. */
   replace?: boolean;
-  /** Opens `/auto-edit` without a step as it is. Otherwise, this address returns to the step that the user left. */
+  /** If true, `/auto-edit` without a step doesn't return to the step that the user left. */
   restore?: boolean;
   /** Makes the frame without showing it. */
   preload?: boolean;

@@ -87,7 +87,7 @@ export function createAdministration(changed: () => void) {
       const locked = source.ownerDocument.body.classList.contains('auth-locked');
       return !locked && !source.hidden && !source.classList.contains('hidden');
     },
-    /** Hides the page's own administration button, because the rail has one. The hidden button still tells what is allowed. */
+    /** Hides the page's administration button with CSS, because the rail has one. `allowed` still reads the button's state. */
     bind(page: Window): void {
       const button = page.document.getElementById('adminEntryBtn');
       if (!button) return;

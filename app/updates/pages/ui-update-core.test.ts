@@ -65,7 +65,7 @@ it('accepts pages only if they are signed with the right key', () => {
   for (const attempt of refused) expect(attempt).toThrow('页面更新发布签名无效，请使用官方完整安装包');
 });
 
-it('the fingerprint changes with the program files and the version, but not with pages or pictures', async () => {
+it('the fingerprint changes with the program files and the version of Node.js, but not with pages or pictures', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'fingerprint-'));
   const write = async (file: string) => {
     await mkdir(join(folder, file, '..'), { recursive: true });

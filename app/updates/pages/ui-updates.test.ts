@@ -109,7 +109,7 @@ it('restores the old pages if a trial was not finished, and does not fetch the f
   expect(world.cloud.asked).toEqual([UPDATE_PATHS.manifest]);
 });
 
-it('replaces damaged pages with the previous ones, or with newly installed ones', async () => {
+it('replaces damaged pages with the previous ones, and uses the installed pages if they are newer', async () => {
   const [first, second] = [20, 30].map(at => world.bundle({ 'index.html': `pages of ${at}` }, at).manifest.id);
   await used(world.bundle({ 'index.html': 'pages of 20' }, 20));
   const damaged = (await used(world.bundle({ 'index.html': 'pages of 30' }, 30))).root;

@@ -13,7 +13,7 @@ export interface Internet {
   close(): void;
 }
 
-/** Creates the file `certificates`. It holds the certificates that the program must trust. */
+/** Starts the proxy. `certificates` is the file for the certificates that the program must trust. */
 export async function openInternet(cloud: Fetch, hosts: string[], certificates: string): Promise<Internet> {
   const identities = new Map(hosts.map(host => [host, createIdentity(Date.now(), host)]));
   await writeFile(certificates, [...identities.values()].map(({ cert }) => cert).join(''));

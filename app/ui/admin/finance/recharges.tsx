@@ -22,7 +22,7 @@ interface AuditReply extends PagedReply<RechargeAuditEntry> {
   summary?: Partial<Record<'cashTotal' | 'creditsTotal' | 'adminCount' | 'userCount', number>>;
 }
 
-/** The recharge table and the finance tab show the same columns in different orders. */
+/** The recharge tab and the business tab show the same columns in different orders. */
 export const rechargeColumns = (admin: AdminConsole, cashHead: string) =>
   ({
     time: { head: '时间', width: 156, cell: row => localTime(row.createdAt ?? row.created_at) },

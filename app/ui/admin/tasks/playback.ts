@@ -79,7 +79,7 @@ export function playTaskVideo(video: HTMLVideoElement, { url, expiresAt, signal,
     return pause(bounded(RETRY_WAIT_MS * counts.probeRetries), signal);
   }
 
-  /** Returns true when the video can be loaded. Returns false if it isn't ready after many tries, or if playback has ended. */
+  /** Returns true when the video can be loaded. Returns false if the time or the tries run out, or if playback has ended. */
   async function probeUntilServed(): Promise<boolean> {
     while (!stopIfSpent()) {
       try {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { startWorld } from '../../../../tests/image-world.ts';
 
-test('without the chosen ratio, a tier uses the nearest one; a ratio set by the studio is kept and has no size', async () => {
+test('a tier that lacks the chosen ratio uses the nearest one; a ratio set by the studio is kept and has no size', async () => {
   const world = await startWorld();
   const { settings, composer, bridge } = await world.open();
   composer.choose({ ratio: '16:9' });

@@ -13,7 +13,10 @@ import { localSaveNote, progressText, subtitleOf } from './texts.ts';
 
 export interface CardProps {
   gallery: Gallery;
-  /** Calls `onNear` when the card comes near the visible part, and when it no longer is. Returns a function that stops this. */
+  /**
+   * Calls `onNear` with true when the card comes near the visible part, and with false when it moves away. Returns a function
+   * that stops this.
+   */
   follow(element: Element, onNear: (near: boolean) => void): () => void;
   record: ImageResultRecord;
   /** The image's number in the page's whole list, from 1. */

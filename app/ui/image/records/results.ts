@@ -1,6 +1,6 @@
-// The image records of the signed-in account. They are stored in the database, and those of unfinished images also in a journal
-// in the key-value store, so that a paid job can be found even if one of the two fails. Other windows write to the same places.
-// So a write replaces only what this page has changed, and an old copy never brings back a deleted record.
+// The image records of the signed-in account. They are stored in the database. Until an image is saved on the disk, its record is
+// also in a journal in the key-value store, so that a paid job can be found even if one of the two fails. Other windows write to
+// the same places. So a write replaces only what this page has changed, and an old copy never brings back a deleted record.
 import { Failure } from '../../../rules/failure.ts';
 import { serial } from '../../../rules/queue.ts';
 import { isObject } from '../../../rules/records.ts';
@@ -62,7 +62,7 @@ export class ImageResults {
   resultsOwner = '';
   /** True while changes are only in memory, because they couldn't be stored. */
   resultPersistencePending = false;
-  /** Oldest first, except that new records can be inserted behind a given one. */
+  /** Usually oldest first, but new records can be inserted after an existing one. */
   private records = new Map<string, ImageResultRecord>();
   private state = new StoredState();
   private readonly inOrder = serial();

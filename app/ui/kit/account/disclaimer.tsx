@@ -1,6 +1,6 @@
 /**
- * Shows the usage notes in a dialog. Once the notes have loaded, the dialog can't be closed for five seconds. Users have to read
- * the notes each time they open the registration form.
+ * Shows the usage notes in a dialog. It can be closed once the notes have been visible for five seconds, or if they can't be
+ * loaded. Users have to read the notes each time they open the registration form.
  */
 import './disclaimer.css';
 import type { VNode } from 'preact';

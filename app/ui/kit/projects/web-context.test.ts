@@ -3,7 +3,7 @@ import { sha256 } from '../../../rules/bytes.ts';
 import type { LocalProject } from '../contracts/projects.ts';
 import { WebProjectContext } from './web-context.ts';
 
-test('the web edition creates a project for an account that has none, and opens it', async () => {
+test("the web edition creates the account's own project if it doesn't exist yet, and opens it", async () => {
   const projects: LocalProject[] = [{ id: 'sheet', name: '画布', projectKind: 'canvas' }];
   vi.stubGlobal('DaveduWebVideo', {});
   vi.stubGlobal('fetch', async (_path: string, { body }: { body?: string }) => {

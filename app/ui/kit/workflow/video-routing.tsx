@@ -100,7 +100,7 @@ function RouteForm({ panel, route }: { panel: VideoQueuePanel; route: WorkflowVi
   );
 }
 
-/** Adds the button that opens this dialog. */
+/** Adds the button that opens the dialog with `RouteForm`. */
 export class WorkflowVideoRouting {
   constructor(private readonly panel: VideoQueuePanel) {
     const place = panel.options.appendChild(document.createElement('span'));

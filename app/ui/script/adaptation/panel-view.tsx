@@ -1,4 +1,5 @@
-// Shows how novels become screenplays: `AdaptationView` for the current episode, `AdaptationOverview` for the one started last.
+// The views for adapting novels into screenplays: `AdaptationView` is for the current episode, `AdaptationOverview` for the
+// adaptation that was started last.
 import './adaptation.css';
 import type { ComponentChildren, VNode } from 'preact';
 import { useState } from 'preact/hooks';

@@ -44,7 +44,7 @@ export function referenceExecutionText(value: unknown): string {
   return blanked + text.slice(blanked.length);
 }
 
-/** Whether the text really asks for the asset named from `start` to `end`. Its quotations must already be replaced by spaces. */
+/** Whether the asset named from `start` to `end` is really wanted. Quotations in `text` must already be replaced by spaces. */
 export function referenceMentionAllowed(text: string, start: number, end: number): boolean {
   const line = text.slice(start ? text.lastIndexOf('\n', start - 1) + 1 : 0, start);
   const before = line.split(CLAUSE_END).at(-1) ?? '';

@@ -1,5 +1,5 @@
-// The open draft, through which the whole page reads and saves. Code that has waited calls `guard` again: it throws if the
-// account or the project has changed, or if another window has changed the draft.
+// Holds the open draft. The whole page reads and saves the draft through this object. After a wait, call `guard` again: it throws
+// if the account or the project has changed, or if another window has changed the draft.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { checkProject } from '../../kit/assets/project-exchange.tsx';
 import { downloadSkillText } from '../../kit/media/save-text.ts';

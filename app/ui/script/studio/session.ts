@@ -35,7 +35,7 @@ export class StudioSession {
   private box = IDLE;
   private displayedTask: StudioTask | undefined;
   private displayedScope = '';
-  /** The last message that wasn't an error. It is removed when the user goes elsewhere in the studio. */
+  /** The last message that wasn't an error. Removed when `displayedScope` changes, for example when the assets are opened. */
   private told = '';
 
   constructor(readonly host: StudioHost) {}

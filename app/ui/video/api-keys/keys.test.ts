@@ -52,7 +52,7 @@ test('values that an older version stored without protection move into the prote
   expect([keptUnder(name), localStorage.getItem(name)]).toEqual([{ old: 'first' }, null]);
 });
 
-test('a key that arrives after another account has signed in is stored for the account that created it', async () => {
+test('a key that arrives after a change of account is stored for the account that created it, and not shown', async () => {
   const name = userApiKeyOwner();
   const created = keys.createApiKeyForUser();
   signIn('other');

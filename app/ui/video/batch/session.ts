@@ -155,7 +155,10 @@ export class BatchSession extends Store {
     }
   }
 
-  /** Links the shots to the tasks that were made for them, here or in another page. Call it before deciding whether to submit. */
+  /**
+   * Links the shots to the tasks that were made for them, here or in another page. Call it directly before deciding whether to
+   * submit a shot. Otherwise the user could pay for the shot twice.
+   */
   sync(): void {
     const stored = this.requireStored();
     if (!stored.sync()) this.superseded();

@@ -47,7 +47,7 @@ test.each([
   expect(videoDownloadUrl(source, 1, of).startsWith(HERE + start)).toBe(true);
 });
 
-test('the key of a download ignores the order of the parameters, and those that only say how to save the file', () => {
+test('the key of a download depends neither on the order of the parameters nor on how the file is saved', () => {
   const key = `${HERE}/api/user/tasks/7/content?a=1&b=2`;
   expect(manualDownloadKey('/api/user/tasks/7/content?b=2&download=1&saveAs=1&a=1#t')).toBe(key);
   expect(manualDownloadKey('http://')).toBe('');

@@ -1,5 +1,5 @@
 // Chooses which of the project's assets are sent with a shot prompt. These are the prompt's bindings. A wrong picture wastes a
-// paid video, so if a prompt perhaps only talks about an asset, the user is asked to check it.
+// paid video. So an asset that the prompt perhaps only talks about isn't bound, and the user is asked to check it.
 import { own } from '../../../rules/records.ts';
 import { NUMBERED_TOKEN } from '../../../rules/reference-matching.ts';
 import { delimiterClass, nameKey } from '../../../rules/references.ts';

@@ -1,5 +1,5 @@
-// The video tasks of the page. Each is shown as a card in the task list. The page's modules share the task objects and change
-// them in place.
+// The video tasks of the page. A task has its own card in the task list, but finished versions of the same video can share one.
+// The page's modules share the task objects and change them in place.
 import { own } from '../../../rules/records.ts';
 import { describe } from '../../../rules/task-presentation.ts';
 import { refusal } from '../failure.ts';

@@ -40,7 +40,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('an update that is ready is announced once, and not while the user is typing', async () => {
+test('an update that is ready is announced once, not while the user is typing, and again if it becomes urgent', async () => {
   state = { ...ready, status: 'downloading' };
   view.start();
   await after(2900);

@@ -108,7 +108,10 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
 
   const changed = (name: keyof ModelDraft) => updateDependentFields(draft, name, modelApis());
 
-  /** Selects `fallback` if no provider is selected. Drops a selected provider that no longer exists. */
+  /**
+   * Selects `fallback` if no provider is selected. If that provider doesn't exist, selects the only existing one, or none if
+   * there are several.
+   */
   function keepProviderChoice(fallback = ''): void {
     if (!admin.data.apis) return;
     const choice = providerChoice(draft.apiConfigId || fallback, modelApis());

@@ -131,7 +131,7 @@ export function abort(job: MediaJob | null | undefined): void {
   else job.controller.abort();
 }
 
-/** Cancels the job because of an error. Waits of the job and of its children then fail with that error. */
+/** Cancels the job because of an error. In the job and in its children, `wait` then fails with that error. */
 export function fail(job: MediaJob, error: unknown): void {
   job.failure ??= error instanceof Error ? error : new Error(String(error));
   abort(job);

@@ -57,7 +57,7 @@ export function createStudioImageLoader(scopeKey: () => string) {
 }
 
 export interface LoadedPicture {
-  /** "none": there is no picture. "unsaved": the picture isn't saved in the project's folder yet. It loads after that. */
+  /** "none": there is no picture. "unsaved": the picture loads after it has been saved in the project's folder. */
   state: 'none' | 'unsaved' | 'loading' | 'shown' | 'failed';
   address: string;
   /** The text shown instead of the picture. */

@@ -16,7 +16,7 @@ it.each([{}, { prompt: PROP_IMAGE_SUBJECT }, { design: { prompt: '铜剑', notes
   more => expect(studioImagePrompt({}, asset('剑', { kind: 'prop', ...more })).split(PROP_IMAGE_SUBJECT)).toHaveLength(2),
 );
 
-it('adds the prefix and suffix of a kind to its prompts, and drops both if they can’t be saved', async () => {
+it('adds the prefix and suffix of a kind to its prompts, and changes the draft only if they are saved', async () => {
   const one = asset('林"雪', { prompt: '红衣', role: 'lead' });
   const draft = draftWith([one]);
   const { host } = showPanels(draft);

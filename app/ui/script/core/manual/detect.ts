@@ -1,5 +1,5 @@
-// Finds the shot structure that a text already has. Dialogue and line breaks are never boundaries. A table or a structure with
-// unclear boundaries leads to an error, not to a guess.
+// Finds the shot structure that a text already has. Dialogue and line breaks are never boundaries. Unclear tables and unclear
+// boundaries lead to an error, not to a guess.
 import { Failure } from '../../../../rules/failure.ts';
 import { type Evidence, evidenceOf } from './evidence.ts';
 import { EPISODE_TYPES, explicitCandidate, isOfType, SEGMENT_TYPES, SHOT_TYPES, scanExplicit } from './headings.ts';

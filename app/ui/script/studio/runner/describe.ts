@@ -74,7 +74,10 @@ export function createDescribe(
 ): Describe {
   const { host } = session;
 
-  /** Requests a description for each target. Returns true when every target has one. */
+  /**
+   * Requests descriptions for the targets. Returns true when every target has one. A resumed run doesn't repeat failed requests:
+   * only the user may do that.
+   */
   async function describeShots(
     task: StudioTask,
     draft: NovelScriptDraft,

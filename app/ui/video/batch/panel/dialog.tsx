@@ -132,7 +132,7 @@ export class BatchDialog {
     this.signature = signature;
   }
 
-  /** `refresh` draws the panel again when this text has changed. */
+  /** Shown values that can change without an action in the panel. `refresh` draws the panel again when this text has changed. */
   private signatureOf(batch: BatchRecord): string {
     const taskFor = taskFinder(batch);
     const shots = batch.shots.map(shot => [shot.taskId, taskFor(shot)?.status, taskFor(shot)?.error, isExpired(taskFor(shot))]);

@@ -117,7 +117,7 @@ export function showShot(value: ComposerValue, options: TaskOptions): void {
   keepCaretInPrompt();
 }
 
-/** Moves the caret to the end of the prompt. Typing before the rows of references does nothing. */
+/** Moves the caret to the end of the prompt, because typing does nothing while the caret is before the rows of references. */
 export function keepCaretInPrompt(): void {
   const root = editor();
   if (root && document.activeElement === root) placeCaretAtEnd(root);
