@@ -1,6 +1,6 @@
 /**
- * Reads and writes the catalog's file. Every save writes the whole file, which can have many megabytes. To keep saves fast, each
- * asset's encoded text is remembered until the asset changes.
+ * Reads the catalog's file, and encodes the catalog for saving. Every save writes the whole file, which can have many megabytes.
+ * To keep saves fast, each asset's encoded text is remembered until the asset changes.
  */
 import { readFile } from 'node:fs/promises';
 import { isObject, type JsonObject, objectOf, own, setOwn } from '../rules/records.ts';
@@ -57,7 +57,7 @@ function readOwnForm(bytes: Buffer): JsonObject | null {
     }
     at = end + 2;
     if (!last) continue;
-    // Without the assets read above, the file must be a complete record with no assets left. Otherwise some part was missed.
+    // Cut out the assets that were read above. The rest must be a complete record without assets. Otherwise some part was missed.
     const rest = objectOf(JSON.parse(`${bytes.toString('utf8', 0, start - 2)}{${bytes.toString('utf8', end + 1)}`));
     const whole = bytes.toString('latin1', end, end + CLOSING.length) === CLOSING;
     return whole && isObject(rest['assets']) && !Object.keys(rest['assets']).length ? { ...rest, assets } : null;

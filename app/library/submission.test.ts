@@ -60,7 +60,7 @@ const post = (body: unknown, path = '/api/derodo/v1/videos', type = 'application
 const failure = (body: unknown) => submission.prepare(post(body)).then(() => undefined, preparationFailure);
 const uploads = () => sent.flatMap(({ body }) => (body instanceof FormData ? [body] : []));
 
-test('a request without local files is sent unchanged', async () => {
+test('a request that needs no copy of a local file is sent unchanged', async () => {
   const requests = [
     post({ prompt: 'x', content: [{ type: 'image_url', url: 'https://elsewhere.test/api/library/assets/cat/content' }] }),
     post({ image: local() }, '/api/derodo/v1/videos', 'text/plain'),

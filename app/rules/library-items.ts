@@ -1,6 +1,5 @@
 // Decides which entries of the media library can be used for what.
 
-/** An entry of the library, with only the fields that are read here. */
 interface LibraryItem {
   id: string;
   projectId?: string;

@@ -21,7 +21,10 @@ export interface Cost {
 
 const PAGE_SIZE = 25;
 const RECENT = 50;
-/** Ledger entries of these kinds are shown as corrections with this note, because the console has no such kinds. */
+/**
+ * Ledger entries of these kinds are shown as corrections, because the console has no such kinds. An entry without a note of its
+ * own gets the one that is given here.
+ */
 const CORRECTIONS: Record<string, string> = {
   signin: '签到赠送',
   invite: '邀请赠送',

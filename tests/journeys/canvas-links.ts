@@ -27,7 +27,7 @@ export default {
       await mouse.down();
       await mouse.move(target.x, target.y, { steps: 5 });
       await mouse.up();
-      // The settings of the first card are shown again.
+      // Drawing a link selects the card where it starts. When the link is finished, that card's settings appear.
       await page.waitForSelector('#nodeInspector', { visible: true });
       assert.equal((await storedBoard(page)).edges.length, 1, `${width} × ${height}`);
       await act(page, 'boards', '#canvasHeader');

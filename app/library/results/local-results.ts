@@ -71,7 +71,7 @@ export class LocalResults {
   bindSubmission(request: Request, body: unknown): Promise<void> {
     return bindSubmission(this, request, body);
   }
-  /** Learns from a reply what became of a video. The page already has its reply, so no caller needs to wait for this. */
+  /** Learns from a reply what became of a video. Callers don't wait for this, so that the page gets its reply without delay. */
   observe(request: Request, reply: Response, owner: string): Promise<void> {
     return observe(this, request, reply, owner);
   }

@@ -26,7 +26,7 @@ export interface EditingHost {
   changeSettings(patch: Partial<EditingSettings>): void;
   activeSegments(): readonly Segment[];
   timeline(): TimelineEntry[];
-  /** True if the dialogue track was made for another order or length of the segments. */
+  /** True if the dialogue track may no longer fit the timeline. */
   dialogueIsStale(): boolean;
   needsVision(settings: EditingSettings): boolean;
   hasCurrentVision(clipId: string, settings: EditingSettings): boolean;

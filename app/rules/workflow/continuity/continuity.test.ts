@@ -110,7 +110,7 @@ test('a character who is only mentioned loses every binding, and the only voice 
   expect(shot.characterVoices).toEqual({ 'character:林晚': 'l' });
 });
 
-test('looks, areas, frames, versions and effects replace the plain pictures, and broken ones are listed', () => {
+test('uses the pictures that were chosen for a shot, and lists what is missing or must still be chosen', () => {
   const look = validateCharacterLook({ id: 'k', characterName: '林晚', name: '红', referenceId: 'red' }, [], library, 'p');
   const area = validateSceneArea({ id: 'a', sceneName: '客栈', name: '堂', referenceId: 'hall' }, [], library, 'p');
   const resolved = [lin, inn].map(chosen => ({ kind: chosen.kind, name: chosen.name, key: keyOf(chosen), chosen, issue: '' }));

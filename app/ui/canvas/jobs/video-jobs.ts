@@ -1,6 +1,6 @@
 // Generates videos from a card. The video page's service orders and pays for them. Each video has its own key, and is submitted
 // only if the cloud doesn't know that key. The status "submitting" is stored first. From then on, the page never submits the
-// video again and only looks for its order. If there is none, the cloud closes the key, so that no order can arrive later. The
+// video again and only looks for its order. If the cloud has no order, it can close the key, so that no order arrives later. The
 // video then fails.
 import { resourcePath } from '../../../rules/cloud-paths.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
@@ -36,7 +36,10 @@ const WAIT_MS = { usual: 5000, least: 2500, most: 30_000, undecided: 10_000, ser
 
 type VideoWatch = Watch<CanvasVideoJob>;
 
-/** An order can still arrive for `graceMs`. After `mostMs`, a day, the cloud may have forgotten an order that it accepted. */
+/**
+ * The key of an unknown order is closed after `graceMs`, because the order may arrive until then. After `mostMs`, a day, it is no
+ * longer closed: by then the cloud may have forgotten an order that it accepted.
+ */
 const CLOSING = { graceMs: 30_000, mostMs: 86_400_000, requestMs: 15_000 };
 
 /** For each order that was sent but that the cloud doesn't know: when the cloud first said so. */

@@ -7,7 +7,6 @@ import type { WorkflowAssistant } from './assistant.ts';
 import { duration, turnsBefore } from './conversation.ts';
 import { Reply, UserMessage } from './messages.tsx';
 
-/** A log that is scrolled to within this distance of its end keeps scrolling to new messages. */
 const NEAR_END_PIXELS = 80;
 const STARTERS = [
   { icon: 'list-checks', title: '一起理清思路', about: '把问题说清楚，找到下一步', prompt: '我想和你一起梳理一个问题。' },
@@ -93,7 +92,10 @@ function Ending({ assistant }: Props): VNode {
   );
 }
 
-/** Shows the open editor of a message or, without one, the end of the log. Stays at the end until the user scrolls away. */
+/**
+ * After each `render` of the assistant, scrolls to the open editor of a message or, without one, to the end of the log. Without
+ * an editor, the log then stays at its end until the user scrolls away.
+ */
 function useScrollToEnd({ drawings, message }: WorkflowAssistant) {
   const log = useRef<HTMLDivElement>(null);
   const follows = useRef(true);

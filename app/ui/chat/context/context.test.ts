@@ -50,7 +50,7 @@ describe('excerpts', () => {
   it('splits longer Chinese text into pairs of characters', () =>
     expect(terms('AI 视频 a 剧本第三集')).toEqual(['ai', '视频', '剧本', '本第', '第三', '三集']));
 
-  it('keeps the parts that contain words of the question, in the order of the text', () => {
+  it('keeps the parts that fit the question best, in the order of the text', () => {
     const text = `${'雨'.repeat(5000)}发簪${'雨'.repeat(5000)}`;
     expect(excerpts(text, '发簪', 2500).match(/\[.+\]/g)).toEqual(['[原文字符 1–1100]', '[原文字符 4501–5600]']);
     expect(excerpts(text, '发簪', text.length)).toBe(text);
@@ -65,14 +65,14 @@ describe('the context of a task', () => {
     expect(context.earlierRelevant).toMatch(/^用户：问0[^停]+问3\n助手：答$/);
   });
 
-  it('adds the frames of the selected files first, then those of other files that still fit', () => {
+  it('prefers the frames of the selected files, and leaves out frames that no longer fit', () => {
     const frames = (...lengths: number[]) => ({ frames: lengths.map(length => ({ label: '', dataUrl: 'x'.repeat(length) })) });
     const files = [file('其他', frames(10)), file('发簪', frames(100_000, 10)), file('所选', frames(1_000_000))];
     const { context } = build({ files, selectedIds: ['所选'] });
     expect(context.files.map(entry => `${entry.name}${entry.framesInThisMessage}`)).toEqual(['所选1', '发簪0', '其他1']);
   });
 
-  it('shortens a file to the whole sentence that the question is about, and gives its position', () => {
+  it('shortens a file to an excerpt with the sentence that the question is about, and gives the position of the excerpt', () => {
     const sentence = '发簪藏在第三口井里，用红布包着。';
     const rest = Array.from({ length: 18 }, (_, index) => file(`${index}`, { text: '雪'.repeat(9000) }));
     for (let at = 0; at < 9000; at += 61) {

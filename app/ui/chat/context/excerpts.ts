@@ -5,8 +5,8 @@ const MAX_TERMS = 80;
 const BUDGET_PER_WINDOW = 1200;
 const WINDOWS = { length: 1100, step: 900, tail: 0 };
 /**
- * For a budget smaller than one normal window. A term in the `tail` of a window counts only for the next window, which has more
- * of the term's sentence.
+ * For a budget smaller than one normal window. Neighbouring windows overlap. A term in the `tail` of a window counts only for the
+ * next window, which has more of the term's sentence.
  */
 const SHORT_WINDOWS = { length: 650, step: 450, tail: 100 };
 const RUNS = /[a-z0-9_]{2,}|(\p{Script=Han}+)/gu;

@@ -46,7 +46,7 @@ export interface PictureIssue extends Interval {
   confidence: number;
 }
 
-/** An interval of one clip. Before there is a plan, segments have only the required fields. */
+/** An interval of one clip. Most of the optional fields are missing until there is a plan. */
 export interface Segment extends Interval {
   id: string;
   clipId: string;
@@ -68,7 +68,7 @@ export interface Segment extends Interval {
   boundaryConfidence?: number;
   issues?: PictureIssue[];
   frame?: Framing;
-  /** Set in pieces that were cut from a segment: the id of the plan's original segment. */
+  /** In a piece of a segment: the id of the segment that it was cut from. In a black flash: the flash's own id. */
   originalSegmentId?: string;
 }
 

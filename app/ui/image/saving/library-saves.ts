@@ -66,7 +66,7 @@ export class LibrarySaves {
     return [...(await store.assetCatalog()).entries.values()].map(({ asset }) => asset);
   }
 
-  /** Returns false if there was nothing to save. */
+  /** Returns true if the image was saved. Throws if saving has failed. */
   async saveImage(id: string, options: SaveOptions = {}): Promise<boolean> {
     const { session, results, localSaves } = this.options;
     const record = results.get(id);
@@ -149,7 +149,7 @@ export class LibrarySaves {
         }
       }
     };
-    // Save them as one batch, so that the other pages are notified only once.
+    // Save them as one batch, so that the library announces its changes only once.
     await (session.library?.batch(saveEach) ?? saveEach());
     if (failed) session.setStatus(`已保存 ${saved} 张，${failed} 张保存失败`, 'error');
     else session.setStatus(`已将 ${saved} 张图片存入资产库`, 'success');

@@ -45,7 +45,6 @@ interface ConvertOptions {
   /** Keep the worker for a minute for the next job: loading the conversion library takes longer than a short job. */
   keep?: boolean;
   texts?: ConvertTexts;
-  /** Names the caller. It is added to the worker's address. */
   version?: string;
 }
 

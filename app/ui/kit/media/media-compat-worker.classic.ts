@@ -33,7 +33,7 @@ worker.importScripts(`/media-runtime/ffmpeg-core.js${VERSION}`);
 
 let core: Core | null = null;
 
-/** No page file may be larger than 24 MiB, so the library's binary comes in four parts. */
+/** The library's binary comes in four parts, because a file that is published with the pages may have at most 24 MiB. */
 async function loadCore(): Promise<Core> {
   const parts = await Promise.all(
     [0, 1, 2, 3].map(async part => {

@@ -17,7 +17,7 @@ import {
 import { assetOf, draftOf, episodeOf } from './test-drafts.ts';
 
 describe('the catalog', () => {
-  it('takes over the assets of older episodes, and stores each asset only once', () => {
+  it('takes over assets from episodes in the old format, and stores each asset only once', () => {
     const first = assetOf('林雪');
     const draft = draftOf(
       episodeOf('甲', { assets: [first] }),
@@ -63,7 +63,7 @@ describe('the catalog', () => {
   ])('labels the version %s', (versionName, label) => expect(assetLabel({ name: '林雪', versionName })).toBe(label));
 });
 
-describe('references', () => {
+describe('prompts', () => {
   const base = assetOf('林雪', { versionName: '基础版' });
   const red = { ...newAssetVersion(base, '红衣'), stored: { name: '林雪 红衣' } };
   const referenced = (text: string) => studioShotReferences([base, red], text).map(ref => ref.asset);
@@ -80,9 +80,9 @@ describe('references', () => {
     ['Negative Prompt：雨，@林雪', []],
     ['她想起@林雪', []],
     ['@某人', []],
-  ])('are found correctly in %j', (text, expected) => expect(referenced(text)).toEqual(expected));
+  ])('references are found correctly in %j', (text, expected) => expect(referenced(text)).toEqual(expected));
 
-  it('choose the asset version, and are sent with the name of its image in the library', () => {
+  it('references choose the asset version, and are sent with the name of its image in the library', () => {
     const text = '@林雪红衣版 回头，“@林雪红衣版”';
     const refs = studioShotReferences([base, red], text);
     const hall = assetOf('大殿', { kind: 'scene' });
@@ -92,7 +92,7 @@ describe('references', () => {
     expect(() => studioShotReferences([base, assetOf('林雪')], '@林雪')).toThrow('有同名资产');
   });
 
-  it('describe a character and its voice', () => {
+  it('a character and its voice are described', () => {
     expect(characterProfileText({ ...base, gender: 'female', age: '十八岁', role: 'lead' })).toBe('女性；年龄设定：十八岁；主角');
     const voiced = { ...base, voiceId: 'voice' };
     expect(voiceDirection([voiced, { ...voiced, voiceSpeed: 1.2 }])).toBe('角色「林雪」音色参考：目标语速 1.2 倍；');

@@ -301,7 +301,8 @@ async function readList(scope: ReturnType<typeof captureScope>, isCurrent: () =>
     if (!isCurrent()) return assetLibrary.assets;
     lastRead = { scope, failure: '' };
     assetLibrary.changed();
-    // The local assets are read first. Keep the cloud's assets in view until the complete list is here.
+    // If `read` has only the local assets, the complete list comes later, through `onUpdate`. Until then, keep the assets of the
+    // cloud in view.
     const kept = window.rozudovuLibrary?.isLocal() ? assetLibrary.assets.filter(asset => asset.cloudSaved) : [];
     showList([...kept, ...read]);
     if (assetLibrary.assetStorageWarning) assetMsg(assetLibrary.assetStorageWarning);

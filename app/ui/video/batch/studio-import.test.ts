@@ -54,7 +54,7 @@ beforeEach(() => {
   taskList.set({ tasks: [] });
 });
 
-test('importing a storyboard stops a waiting regenerated card, but uploading a document does not', async () => {
+test('a video that the user has ordered again is sent after a document upload, but not after a storyboard import', async () => {
   const { session, run, studio, batch } = await openPage('雨');
   run.setRunning(batch, true);
   run.setRunning(batch, false);
@@ -71,7 +71,7 @@ test('importing a storyboard stops a waiting regenerated card, but uploading a d
   expect(areLetThrough()).toEqual([false, false]);
 });
 
-test('a regenerated card is not sent after a storyboard was started in another page', async () => {
+test('a video that the user has ordered again is not sent after a storyboard was started in another page', async () => {
   const { session, run, studio, batch } = await openPage('雨');
   run.setRunning(batch, true);
   await studio.importStudio(storyboard('雨停了'));
@@ -89,11 +89,11 @@ test('a regenerated card is not sent after a storyboard was started in another p
 });
 
 test.each<[string, texts: string[], named: string | undefined, source?: string]>([
-  ['the user has reworded', ['雨\n', '雪落灯灭', '雾落灯灭'], '第 2、3 镜'],
-  ['have only lost white space', ['雨', '雪', '雾'], undefined],
-  ['the workbench has reworded in the same way', ['雨\n', '雪停了。', '雾\n'], undefined],
-  ['come from an uploaded document', ['雾散了'], undefined, '雾散了'],
-])('decides whether the question before the next import warns of shots that %s', async (_, texts, named, source) => {
+  ['names the shots that the user has reworded', ['雨\n', '雪落灯灭', '雾落灯灭'], '第 2、3 镜'],
+  ['ignores lost white space', ['雨', '雪', '雾'], undefined],
+  ['ignores a new wording that the storyboard has too', ['雨\n', '雪停了。', '雾\n'], undefined],
+  ['ignores the shots of an uploaded document', ['雾散了'], undefined, '雾散了'],
+])('the question before a storyboard import %s', async (_, texts, named, source) => {
   const { session, studio, batch } = await openPage('雨\n', '雪\n', '雾\n');
   const shots = batch.shots.slice(0, texts.length).map((shot, index) => ({ ...shot, text: texts[index] ?? '' }));
   session.replace({ ...batch, shots, source: source ?? batch.source });

@@ -228,7 +228,7 @@ function applyHistoryRow(task: VideoTaskRecord, row: JsonObject): 'succeeded' | 
     return 'succeeded';
   }
   if (succeeded && task.historyArchived) {
-    // The video is finished, and the cloud keeps only a receipt of it. Waiting for an address would never end.
+    // The cloud has no video for an archived task, so waiting for its address would never end.
     apply(task, true, { status: task.mediaExpired ? 'succeed' : 'failed', success: Boolean(task.mediaExpired) });
     return task.mediaExpired ? 'succeeded' : 'failed';
   }

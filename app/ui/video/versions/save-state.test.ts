@@ -100,9 +100,9 @@ test('a video that waits to be saved is still polled after the cloud has deleted
 });
 
 test.each([
-  ['another account has signed in by then', {}, 'studio'],
-  ['the answer is for another account', { owner: 'studio' }, 'lin'],
-])('nothing is taken over when %s', async (_what, change, next) => {
+  ['another account has signed in since the request', {}, 'studio'],
+  ['it is for another account', { owner: 'studio' }, 'lin'],
+])('the answer is ignored if %s', async (_what, change, next) => {
   await list(task('1'));
   reply = { results: [row('1', 'saved')], ...change };
   fetched.mockImplementationOnce(() => {

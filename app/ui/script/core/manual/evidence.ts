@@ -23,7 +23,7 @@ export interface Evidence {
   blockEvidence(rows: readonly ManualRow[]): BlockEvidence[];
 }
 
-/** Reads every line only once. Checking a block afterwards takes the same time for any length. */
+/** Searches all lines in advance. Checking a block afterwards takes the same time for any length. */
 export function evidenceOf(text: string, lines: readonly ManualLine[]): Evidence {
   const contextBefore = [false];
   for (const { raw, index } of lines)

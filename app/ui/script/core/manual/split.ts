@@ -1,4 +1,4 @@
-// Cuts a text into shots without a model. The rules only return offsets, so the slices together are always the whole source.
+// Cuts a text into shots without a model. No rule changes the text, so the shots together are always the whole source.
 import { Failure } from '../../../../rules/failure.ts';
 import { isFilled, isOneLine, joins, lines, skipSpace, slicesAt } from '../../../../rules/text.ts';
 import type { ManualPattern, ManualRules, ShotSlice } from '../types.ts';

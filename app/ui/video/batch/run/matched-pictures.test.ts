@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { PlanCache } from '../../planning/plan-cache.ts';
 import { matchedPictures } from './matched-pictures.ts';
 
-test('finds the shots whose text matches no picture, or one of several pictures with the same name', () => {
+test('finds shots that got no picture, and shots with a name that several pictures share', () => {
   const plans = new PlanCache();
   const names = ['沈青梧', '沈青梧', '斗笠客', '客栈'];
   const voice = { id: 'voice', name: '斗笠客', kind: 'audio' };

@@ -33,7 +33,7 @@ interface Preparation {
   /** The fingerprint of the shot's plan when the run started. */
   fingerprint: string;
   signal: AbortSignal;
-  /** Returns false after a pause, and after a change of batch, project, account or task list. */
+  /** Returns false after a pause, after the whole task list was cleared, and after a change of batch, project or account. */
   isWanted(): boolean;
 }
 
@@ -129,8 +129,8 @@ async function queueShot(run: BatchRun, preparation: Preparation): Promise<void>
   };
   const { assets } = unchangedPlan('提示词或素材已变化，请重新匹配此镜后运行');
   const prepared = await prepareReferences(run, preparation, assets);
-  // Hold the lock until both the task and the shot's link to it are stored. Otherwise another page that runs the batch could make
-  // a second task for the shot.
+  // Hold the lock while the task and the shot's link to it are stored. Otherwise another page that runs the batch could make a
+  // second task for the shot.
   const isQueued = await withLock(
     lockNames.batchTasks(batch.owner, batch.projectId),
     async () => {
@@ -143,8 +143,9 @@ async function queueShot(run: BatchRun, preparation: Preparation): Promise<void>
       if (!enqueueTasks([task], { generation: run.generations.get(batch), statusText }))
         throw new Failure('本镜未能加入提交队列');
       run.preview.ready(task);
-      // Link the shot only after its task is stored. If the power fails in between, the shot finds its task again. But with a
-      // link to a task that was never stored, it would wait forever.
+      // Store the task first. If the power fails before the shot is linked, the shot finds its task again. A link to a task that
+      // was never stored makes the shot wait forever. This can still happen if storing fails and the page is then closed. But
+      // without the link, another page could make a second task for the shot.
       await flushTaskPersistence().catch(() => undefined);
       if (taskList.tasks.includes(task)) Object.assign(shot, { taskId: task.localId, preparationError: undefined });
       session.saveQuietly();

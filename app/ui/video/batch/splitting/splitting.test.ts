@@ -68,7 +68,7 @@ test.each([
   [answer([1, 3]), '没有覆盖全部'],
   [answer([1, 2], [3, 3], [4, 4]), '空白分镜'],
   [{ content: `好的：${answer([1, 4]).content}` }, '有效的分镜边界'],
-])('refuses an answer that does not cover every line exactly once (%#)', (result, message) => {
+])('refuses an answer without valid shot boundaries (%#)', (result, message) => {
   expect(() => validateBatchAiResult(result, '甲\n乙\n\n丙')).toThrow(message);
 });
 

@@ -155,13 +155,13 @@ test('a failed video is not ordered again if another page has already done so', 
 });
 
 test.each([0, 100])(
-  "a shot keeps its batch when another page knows it only from the cloud's history, after %i newer videos",
+  "a shot keeps its batch when another page knows it only from the cloud's history, where %i newer videos come first",
   async newer => {
     const world = await createWorld();
     const [running, other] = [await openPage(world), await openPage(world, false)];
     queueShot(running);
     await running.passTime(5000);
-    // The other page's list doesn't have the shot yet.
+    // The other page doesn't know this shot yet, and queues another one.
     queueShot(other, '雨停了。');
     await other.passTime(100);
     const createdAt = world.cloud.inside.clock.now();
