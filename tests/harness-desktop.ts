@@ -40,7 +40,7 @@ if (!found || !found.answer) process.exit(1);
 process.stdout.write(found.answer + '\\n');
 `;
 
-/** Programs whose calls no test looks at. They add the workspace's links and icons, and keep the computer awake. */
+/** Programs whose calls no test looks at. They add the program to the desktop's menu, and keep the computer awake. */
 const IGNORED_PROGRAMS = ['xdg-icon-resource', 'xdg-desktop-menu', 'systemd-inhibit'];
 
 export function fakeDesktop(folder: string): Desktop {

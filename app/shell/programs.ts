@@ -15,7 +15,7 @@ export interface RunOptions {
 
 /** Runs a program of the system directly, without a shell. */
 export function runProgram(program: string, args: string[], input = '', options: RunOptions = {}): Promise<Ended> {
-  // With this variable, a dialog would open over the terminal's window, behind ours.
+  // `WINDOWID` is the terminal in which the program was started. A dialog would open over that terminal, behind our window.
   const { WINDOWID: _terminal, ...env } = process.env;
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, {

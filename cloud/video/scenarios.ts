@@ -17,7 +17,7 @@ export const VIDEO_SCENARIOS = {
   'video.upscale':
     'The task has an upscale job with `status` and `attempt`. With `unsettled`, it is listed neither as a job nor as inactive.',
   'video.signed-source':
-    'The reply has a signed address, not the video. `broken` gives it a fault: expired, redirected, type, range or member (a field too many).',
+    'The reply has a signed address, not the video. Faults for `broken`: expired, redirected, type, range, member (an extra field).',
   'video.retag': 'From now on the video has other bytes and another ETag.',
   'video.large': 'The video is a playable file of `bytes` bytes.',
   'history.echo': 'The reply to a deletion leaves out one id and one key.',

@@ -1,5 +1,5 @@
-// The short sound of a black flash: the user's own file, or a computed sound. The computed sound contains noise that starts from
-// a fixed seed, so that it is the same every time.
+// The sound of a black flash, the short black picture between two clips. It is the user's own file or a computed sound. The
+// computed sound contains noise from a fixed seed, so that it is the same every time.
 import { Failure } from '../../../rules/failure.ts';
 import { isPositive } from '../../kit/media/clips/clip.ts';
 import { type MediaJob, releaseNode } from '../../kit/media/clips/job.ts';

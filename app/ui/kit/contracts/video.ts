@@ -130,7 +130,10 @@ export interface DaveduProjectTasks<Task = Record<string, unknown>> {
   remove(task: Task): Promise<void>;
 }
 
-/** Whether the cloud upscales a task's video, and how far that is. If `primary` gives a job, use only that job's video. */
+/**
+ * Whether the cloud upscales a task's video, and how far that is. `primary` returns the upscaling job whose video replaces the
+ * original, or null.
+ */
 export interface DaveduVideoUpscale<Task = { parentTaskId?: string }> {
   primary(task: Task): { taskId: string; status: string; attempt?: number; contentUrl?: string } | null;
   presentation(task: Task): TaskPresentation | null;

@@ -217,7 +217,7 @@ export class RechargePanel {
       this.#say('正在核实付款结果，请勿重复付款。');
       this.dialogs.reopen();
       this.dialogs.presentScan();
-      // Makes the next refresh ask the gateway. The refresh below does nothing if another one is already running.
+      // Without this, the refresh below might not ask the gateway again, because the last question was a moment ago.
       this.#lastGatewayCheck = 0;
     }
     await this.#refreshOrder({ readOnly: !sentBack });

@@ -52,8 +52,8 @@ function targetsOf(episode: StudioEpisode, { shot, plan }: DescribeOptions): Stu
 }
 
 /**
- * Returns true if the new descriptions may replace the old ones. Asks the user first if a single shot already has a description,
- * or if one of several shots was edited.
+ * Returns true if new descriptions may replace the old ones. For one chosen shot, asks the user if the shot already has a
+ * description. For several shots, asks if one of them was edited.
  */
 async function mayReplace(episode: StudioEpisode, targets: StudioShot[], { shot, plan }: DescribeOptions): Promise<boolean> {
   if (plan) return true;
