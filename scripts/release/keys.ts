@@ -9,7 +9,8 @@ export interface Signer {
   sign(bytesAt: (issuedAt: number) => Uint8Array): ReleaseSignature;
 }
 
-const publicHalf = (key: KeyObject): string => createPublicKey(key).export({ type: 'spki', format: 'pem' }).toString();
+const pemOf = (publicKey: KeyObject): string => publicKey.export({ type: 'spki', format: 'pem' }).toString();
+const publicHalf = (key: KeyObject): string => pemOf(createPublicKey(key));
 
 /** A signer uses the same signing time for all its signatures. */
 export function signer(key: KeyObject, issuedAt = Date.now()): Signer {
@@ -30,7 +31,7 @@ export function readSigner(): Signer {
   }
   const found = signer(createPrivateKey(readFileSync(file)));
   const expected = process.env['DAVEDU_UPDATE_KEY'];
-  if (expected && publicHalf(createPublicKey(expected) as KeyObject) !== found.publicKey) {
+  if (expected && pemOf(createPublicKey(expected)) !== found.publicKey) {
     throw new Error('DAVEDU_UPDATE_KEY is not the public half of the signing key: no program would take this release.');
   }
   return found;

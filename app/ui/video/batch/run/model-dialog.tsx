@@ -19,8 +19,8 @@ interface ModelQuestion {
   count?: number;
   retry?: boolean;
   unlimited?: boolean;
-  /** Numbers of the shots whose prompts rely on an asset that isn't sent. `look` shows the user the first of these shots. */
-  unbound?: { numbers: readonly number[]; look(): void };
+  /** Numbers of the shots whose prompts rely on an asset that isn't sent. `look` shows the user one of these shots. */
+  unbound?: { numbers: readonly number[]; look(number: number): void };
   /** Numbers of the shots whose video an earlier batch has made or is making. `leaveOut` takes these shots out of the run. */
   earlier?: { numbers: readonly number[]; leaveOut(): void };
   /** Numbers of the storyboard's shots without a picture, because no assets were extracted for their episode. */
@@ -144,7 +144,7 @@ function ModelForm({ choices, first, initial, answer, retry, unlimited, ...quest
           <Button
             size="s"
             onClick={() => {
-              question.unbound?.look();
+              question.unbound?.look(unbound[0]!);
               answer();
             }}
           >

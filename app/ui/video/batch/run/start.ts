@@ -186,7 +186,7 @@ async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptio
     count: shots.length,
     retry: isRetry,
     unlimited: hasUnlimitedCredits(),
-    unbound: { numbers: unbound.map(numberOf), look: () => void (looked = unbound[0]) },
+    unbound: { numbers: unbound.map(numberOf), look: number => void (looked = batch.shots[number - 1]) },
     earlier: {
       numbers: earlier.map(numberOf),
       leaveOut: () => void (wanted = shots.filter(shot => !earlier.includes(shot))),
