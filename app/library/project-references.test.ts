@@ -6,7 +6,7 @@ const uses = (draft: unknown, ids = ['a1'], more: Partial<Parameters<typeof proj
   return [...projectReferences(data, ids, [], assets)].filter(([, projects]) => projects.length).map(([id]) => id);
 };
 
-test('fields that hold references protect an asset, free text never does', () => {
+test('an id in a field for references counts as a use of the asset, an id in free text never does', () => {
   const cases: [unknown, boolean][] = [
     [{ shots: [{ assetId: 'a1' }] }, true],
     [{ assets: [{ id: 'a1', name: '猫' }] }, true],

@@ -99,7 +99,7 @@ function unreachable(error: unknown): Response {
 function asData(reply: Response): Response {
   const asks = /no-store|no-cache/i.test(reply.headers.get('cache-control') ?? '');
   return withHeaders(reply, {
-    // Without `allow-modals`, the window would close without asking the user.
+    // The window may show such an answer as its page. Without `allow-modals`, it would then close without asking the user.
     'Content-Security-Policy': 'sandbox allow-modals',
     'X-Content-Type-Options': 'nosniff',
     ...(!asks && { 'Cache-Control': 'no-cache' }),

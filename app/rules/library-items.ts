@@ -20,7 +20,7 @@ export const usable = (item: LibraryItem, use: { projectId: string; type?: 'imag
   Boolean(item.dataUrl) &&
   (!use.type || (item.mimeType ?? '').startsWith(`${use.type}/`));
 
-/** True if the entry is in the library. Finished works aren't in it until the user decides to keep them. */
+/** True if the entry is in the library, even if its file is missing. Finished works are in it only after the user keeps them. */
 export const isInLibrary = (item: LibraryItem): boolean => item['inLibrary'] !== false && item['reviewState'] !== 'pending';
 
 export const isSkillAsset = (item: LibraryItem): boolean => item.kind === 'prompt' && /^(?:skill|template)-/.test(item.id);

@@ -156,7 +156,7 @@ const windows: NativeDialogs = {
     ),
 };
 
-/** Every macOS dialog script begins with this. If the user closes the dialog, the script ends with an error. */
+/** Every macOS dialog script begins with this. If the user closes a file or folder chooser, its script ends with an error. */
 const APP = 'const app = Application.currentApplication(); app.includeStandardAdditions = true; app.activate();';
 const START_FOLDER = 'const at = data.startIn ? { defaultLocation: Path(data.startIn) } : {};';
 const macOs: NativeDialogs = {

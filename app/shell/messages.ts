@@ -44,7 +44,7 @@ export interface PageSettings {
   localLibrary: boolean;
   development: boolean;
   demo: boolean;
-  /** The host page may ask about page updates. False for a release that was started from its sources. */
+  /** Lets the host page look for page updates. True in packaged programs and in development builds. */
   pageUpdates: boolean;
   /** The simulated cloud has a sample production. The host page then loads an extra script for it. */
   samples: boolean;

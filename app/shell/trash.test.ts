@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { trash } from './trash.ts';
 
-/** Set to a path: it is on another disk, can't be moved and can't be deleted. */
+/** Moving or deleting the file with this path fails, as if it were on another disk that is read-only. */
 const readOnly = vi.hoisted(() => ({ path: '' }));
 vi.mock('node:fs/promises', async original => {
   const files = await original<typeof import('node:fs/promises')>();

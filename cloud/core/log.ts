@@ -26,9 +26,11 @@ export interface LogEntry {
   bytesSent: number;
   /** Who ended the reply early. */
   broken?: 'client' | 'scenario';
-  /** The records this request created, found again or refused. */
+  /** The id of the task, order or other record that this request created. */
   created?: string;
+  /** For a repeated request: the id of the record that the first request created, or "refused". */
   replayOf?: string;
+  /** For a refused request: its id or idempotency key. */
   refused?: string;
   /** True if the same idempotency key was used before with another body. */
   changedBody?: boolean;

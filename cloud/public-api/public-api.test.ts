@@ -75,7 +75,7 @@ test('a task is hidden from other accounts; its video is public once it is ready
   expect((await call('GET', `${path}/content`, undefined, { Authorization: '', Range: 'bytes=0-9' })).status).toBe(206);
 });
 
-test('the type of a picture is read from its bytes, unreadable pictures cost nothing, and reads are limited', async () => {
+test('the type of a picture is read from its bytes, unreadable pictures cost nothing, and GET requests are limited', async () => {
   const cloud = createCloud();
   const { call } = await program(cloud);
   const { body } = await call('POST', '/uploads/images', { dataUrl: PNG, originalName: 'a.jpg' });

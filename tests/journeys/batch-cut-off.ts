@@ -21,7 +21,7 @@ const INTERRUPTIONS: Record<string, (app: App, runs: Runs) => Promise<unknown>> 
 };
 
 export default {
-  title: 'A batch that is reloaded, cut off or signed out pays for each shot once, and continues only when the user says so',
+  title: 'After a reload, a lost connection or a sign-out, a batch waits for the user, and each shot is paid once',
   async run(tools) {
     const kills = await startKills(tools, { as: 'demo' });
     const { app } = kills;
@@ -50,7 +50,7 @@ export default {
       runs.check(`${name} ${isAtOrder ? 'during an order' : 'while a shot was shown'}`);
     }
     const { paid, backups } = await runs.checkBalance();
-    tools.tell(`${rounds} times reloaded, cut off or signed out`);
+    tools.tell(`${rounds} reloads, lost connections and sign-outs`);
     tools.tell(`${paid} shots paid once each, ${backups} of them on the backup model`);
   },
 } satisfies Journey;

@@ -89,7 +89,7 @@ export default {
       },
     });
     const { sent, made, paid, again } = await check(app, page, 'at the end');
-    tools.tell(`${sent} tasks sent, ${made} made, ${paid} paid; ${again} sent again after "full"`);
+    tools.tell(`${sent} tasks sent, ${made} made, ${paid} paid; ${again} sent again because the cloud had been too busy`);
   },
 } satisfies Journey;
 

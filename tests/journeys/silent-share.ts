@@ -80,7 +80,7 @@ export default {
 
       assert.deepEqual([(await sharedOpens).status, (await change).status], [200, 503]);
       await assertNotDelayed('another project afterwards', () => open('river'));
-      tell('the project on the share opened from its records; it could not be renamed');
+      tell('the project on the share opened from the records on this computer; it could not be renamed');
     } finally {
       rmSync(sign);
     }

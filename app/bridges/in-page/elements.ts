@@ -12,7 +12,10 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
   return made;
 }
 
-/** The focused element, also inside frames. Focusing only the frame again later would leave its text field without a cursor. */
+/**
+ * Returns the focused element, even if it is inside a frame. Menus and dialogs focus it again when they close. If they focused
+ * only the frame, a text field in it would have no cursor.
+ */
 export function focusedElement(): HTMLElement | null {
   let focused = document.activeElement;
   while (focused instanceof HTMLIFrameElement && focused.contentDocument?.activeElement) {

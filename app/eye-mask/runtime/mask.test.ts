@@ -47,7 +47,7 @@ describe.skipIf(lacksFaceData)('the face network', () => {
     expect((await maskReferenceImage(readFileSync(turnedHead), 'classic')).rectangles).toHaveLength(1);
   });
 
-  it('keeps the bar of a level face where the first detection placed it', async () => {
+  it('places the bar of a level face by the eyes found in the whole picture, not in a cut-out of the face', async () => {
     const { rectangles } = await maskReferenceImage(readFileSync(frontalPortrait), 'classic');
     expect(rectangles).toEqual([{ x1: 188, y1: 93, x2: 260, y2: 110 }]);
   });

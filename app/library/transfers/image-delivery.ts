@@ -7,7 +7,7 @@ import type { Fetch } from '../../road/fetch.ts';
 import { HEADER_NAMES, resourceOf } from '../../rules/cloud-paths.ts';
 import { deadline } from '../../rules/deadline.ts';
 
-/** The store of the pictures: a setting of the deployment. */
+/** Change this if the cloud uses another picture store. Addresses on any other server are refused. */
 export const IMAGE_STORE_ORIGIN = 'https://images.davedu.example';
 
 export const LARGEST_IMAGE = 50 * 1024 ** 2;

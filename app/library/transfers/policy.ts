@@ -23,7 +23,7 @@ const BUDGETS = {
 
 export type TransferBudgets = Record<keyof typeof BUDGETS, number>;
 
-/** Takes finite numbers within their limits; everything else gets the usual value. */
+/** Rounds each number down and keeps it within its limits. Anything that isn't a finite number becomes the usual value. */
 export function transferPolicy(options: Partial<TransferBudgets> = {}): Readonly<TransferBudgets> {
   const entries = Object.entries(BUDGETS).map(([name, [usual, least, most]]) => {
     const value = options[name as keyof TransferBudgets];

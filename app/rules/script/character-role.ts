@@ -45,7 +45,7 @@ export interface RoleCompletion {
   roleReason?: string;
 }
 
-/** Returns the role that `source` has for a character without one. Returns undefined if there is nothing to add. */
+/** If `target` is a character without a role, returns the role of `source`. Returns undefined if there is nothing to add. */
 export function missingCharacterRole(target: RoleFields, source: RoleFields): RoleCompletion | undefined {
   if (target.kind !== 'character' || target.role || target.roleEdited) return undefined;
   if (!source.role || !rank(source.role)) return undefined;

@@ -1,4 +1,4 @@
-// No screen uses this module.
+// No screen uses this module. Only tests and other unused modules import it.
 import { objectOf } from '../records.ts';
 import { isFilled } from '../text.ts';
 

@@ -1,5 +1,5 @@
 // Estimates the cost of a queue, records failed attempts, and queues failed shots again. Nothing is submitted here.
-// No screen uses this module.
+// No screen uses this module. Only tests and other unused modules import it.
 import { Failure } from '../failure.ts';
 import { money } from '../prices.ts';
 import {

@@ -74,7 +74,7 @@ test('the studio’s frame doesn’t change the prompt in the image page’s dra
   expect([composer.prompt, settings.choices]).toMatchObject(['写了一半', { ratio: '1:1', resolution: '2k' }]);
 });
 
-test('a batch that was cleared on the image page doesn’t block an update in the studio’s frame', async () => {
+test('the program can update while the studio’s frame still holds a batch that the image page has cleared', async () => {
   const world = await startWorld();
   const page = await world.open();
   await page.batch.importFile(new File(['甲\n乙'], 'a.txt'));

@@ -4,7 +4,7 @@ import { configuredServerList, pageConfiguration } from './configuration.ts';
 import { api, derodoRequest, requestJson } from './request.ts';
 import { isDerodoSubmissionTimeout } from './submit/submission.ts';
 
-// The conversion itself needs a real browser.
+// Converting sound files needs a real browser.
 vi.mock('./uploads/reference-audio.ts', () => ({
   prepareReferenceAudioUpload: async (form: FormData) => ({ form, profile: 'converted' }),
 }));

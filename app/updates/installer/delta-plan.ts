@@ -74,7 +74,7 @@ export function verifyDelta(release: Target, value: unknown, publicKey: string):
   if (!verifySigned(signature, publicKey, issuedAt => deltaSigningBytes(release, delta, issuedAt))) {
     throw new Failure('差分更新签名无效');
   }
-  // Saving less than a fifth isn't worth reading the old installer twice.
+  // A delta reads the old installer twice: to verify it, and to copy from it. Saving less than a fifth isn't worth that.
   if ((delta.downloadBytes + delta.bytes) * 5 >= release.bytes * 4) throw new Failure('差分更新节省不足');
   return delta;
 }

@@ -90,7 +90,7 @@ it.each<[string, object]>([
   ['an installer of another size', { bytes: 1 }],
   ['an installer from elsewhere', { installer: `/elsewhere/${SHA256}.exe` }],
   ['a job that names another running program', { parentPid: 8 }],
-  ['a folder whose name would end the command line', { installDirectory: '/a"b', executable: '/a"b/DaveduAI.exe' }],
+  ['a folder with a quotation mark in its name', { installDirectory: '/a"b', executable: '/a"b/DaveduAI.exe' }],
 ])('refuses %s while the program still runs', async (_what, job) => {
   expect(await install({ job, meanwhile: commit })).toEqual({ code: 1, calls: [], result: failed });
 });

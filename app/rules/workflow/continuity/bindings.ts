@@ -1,5 +1,5 @@
 // Finds the characters and scenes that a shot's text doesn't show, and removes their pictures from the shot. Chooses voices for
-// the speakers. No screen uses this module.
+// the speakers. No screen uses this module. Only tests and other unused modules import it.
 import { setOwn } from '../../records.ts';
 import { bindingCandidates, type Presence, type PresenceState, shotPresence } from './presence.ts';
 import {

@@ -1,5 +1,5 @@
 // Checks a user's edit of a main asset, a look or a scene area, and puts a chosen version of a main asset into a shot.
-// No screen uses this module.
+// No screen uses this module. Only tests and other unused modules import it.
 import { isAssetKind } from '../../asset-kinds.ts';
 import { Failure } from '../../failure.ts';
 import { own, setOwn, stringOf } from '../../records.ts';

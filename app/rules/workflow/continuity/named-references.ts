@@ -1,5 +1,5 @@
 // Proposes references from the names in a shot's text. If several pictures fit, the user is asked: nothing is guessed.
-// No screen uses this module.
+// No screen uses this module. Only tests and other unused modules import it.
 import { own } from '../../records.ts';
 import { matchReferenceCandidates } from '../../reference-matching.ts';
 import { escapeRegExp } from '../../references.ts';

@@ -1,5 +1,5 @@
 // Finds out from a shot's text who is on screen and who speaks. A character who is only mentioned is neither.
-// No screen uses this module.
+// No screen uses this module. Only tests and other unused modules import it.
 import { escapeRegExp } from '../../references.ts';
 import {
   type ContinuityData,

@@ -1,6 +1,6 @@
 // What keeps consecutive shots consistent: main assets with versions, looks, scene areas, voices and effects, and a shot's
 // choices among them.
-// No screen uses this module.
+// No screen uses this module. Only tests and other unused modules import it.
 import { ASSET_KINDS, type AssetKind } from '../../asset-kinds.ts';
 import { nameKey } from '../../references.ts';
 import type { CharacterAudioRef, FrameRole } from '../video-run.ts';

@@ -1,6 +1,6 @@
 // Turns a shot's choices into the references of its video request. An invalid choice is listed as a problem, and never replaced
 // by another picture.
-// No screen uses this module.
+// No screen uses this module. Only tests and other unused modules import it.
 import { reconcileShotBindings, type ShotBindingPlan } from './bindings.ts';
 import {
   assetOfKey,

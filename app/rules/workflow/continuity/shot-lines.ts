@@ -1,5 +1,5 @@
 // The kinds of lines in a shot's text. Declaration lines only list the shot's assets, for example "林晚=@图1".
-// No screen uses this module.
+// No screen uses this module. Only tests and other unused modules import it.
 import { identityName } from './records.ts';
 
 const DECLARATION_LABEL = /^\s*(?:主体|图片参考|音频参考|音色参考|声音参考|资产绑定|参考素材|出场人物|人物清单)\s*[:：]/;

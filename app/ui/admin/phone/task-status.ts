@@ -1,4 +1,4 @@
-// The phone's short words for a task's state.
+// The short labels for a task's state on the administrators' page for phones.
 const STATES = [
   { label: '排队中', badge: 'waiting', words: 'queued pending queue waiting wait' },
   { label: '生成中', badge: 'processing', words: 'processing running in_progress generating submitted created submitting' },

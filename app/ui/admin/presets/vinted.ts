@@ -1,5 +1,5 @@
 // Vinted's catalog is public. It is read straight from the provider, without the console's sign-in and without any key.
-// No screen uses this module.
+// No screen uses this module. Only tests and other unused modules import it.
 import { readBounded } from '../../../rules/bytes.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { type JsonObject, objectOf, parseJson, stringOf } from '../../../rules/records.ts';

@@ -1,4 +1,4 @@
-// No screen uses this module.
+// No screen uses this module. Only tests and other unused modules import it.
 import { render } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
 import { desktop } from '../../kit/desktop.ts';

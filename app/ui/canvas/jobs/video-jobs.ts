@@ -37,8 +37,8 @@ const WAIT_MS = { usual: 5000, least: 2500, most: 30_000, undecided: 10_000, ser
 type VideoWatch = Watch<CanvasVideoJob>;
 
 /**
- * The key of an unknown order is closed after `graceMs`, because the order may arrive until then. After `mostMs`, a day, it is no
- * longer closed: by then the cloud may have forgotten an order that it accepted.
+ * When the key of an unknown order may be closed. Not before `graceMs`, because the order may still arrive. Not after `mostMs`, a
+ * day, because by then the cloud may have forgotten an order that it accepted.
  */
 const CLOSING = { graceMs: 30_000, mostMs: 86_400_000, requestMs: 15_000 };
 

@@ -22,7 +22,7 @@ test('a project that is too large is refused; its quality is never lowered', () 
   expect(() => renderGeometry([{ width: 16, height: 16, frameRate: 121 }])).toThrow('不会自动降低');
 });
 
-test('an episode keeps a shortened flash, moves captions to its own time, and introduces a character once', () => {
+test('a trimmed flash keeps its length, captions count from the episode’s start, and each character is introduced once', () => {
   const characters = [{ start: 0, end: 9, name: ' 林夏 ', characterId: 'lin' }];
   const clip = { id: 'a', file: {}, duration: 9, subtitles: [{ start: 4, end: 6, text: '走吧' }], analysis: { characters } };
   const segments = [

@@ -269,7 +269,7 @@ export class Card extends Component<CardProps, { near: boolean }> {
     return (near || !props.record.name) && shownInside.some(name => next[name] !== props[name]);
   }
 
-  /** Opens a finished image. Selects or deselects any other card. */
+  /** Opens the card's image. A card without an image is selected or deselected instead. */
   private press(): void {
     const { gallery, record } = this.props;
     if (!hasPicture(record)) gallery.toggle(record.id);

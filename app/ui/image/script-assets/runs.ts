@@ -109,7 +109,10 @@ export class ExtractionRuns {
     workspace.say(`提取完成，共 ${work.candidates.length} 项。请核对原文和提示词，选好后用于生图。`);
   }
 
-  /** Marks the current batch as pending. If its last request has failed permanently, the batch gets a new request id. */
+  /**
+   * Marks the current batch as pending and returns its request. The batch keeps its request id, because a new id could be charged
+   * again. It gets a new id only if its last request has certainly failed.
+   */
   private openRequest(work: ExtractionWork, readBack: boolean): ExtractionBatchRequest {
     const last = work.requests[work.index];
     const isReplaced = last?.retryable && !readBack;

@@ -104,7 +104,8 @@ export interface WorkflowVideoService {
     run: WorkflowVideoRun,
   ): Promise<PreparedReferences & { relay: { shotId: string; assetId: string; version: number; time: number } | null }>;
   /**
-   * Sends one creation request with the request's key, but only if `isActive` is given and returns true just before.
+   * Sends one creation request with the request's key. Calls `isActive` right before sending, and sends nothing if it returns
+   * false or is missing.
    * An empty task id means that the outcome isn't known yet: look the key up, and don't send the request again.
    */
   submit(request: VideoSubmitRequest, run: VideoRun, options?: { isActive?: () => boolean }): Promise<{ taskId: string }>;

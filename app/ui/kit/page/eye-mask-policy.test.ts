@@ -14,7 +14,7 @@ const signOut = () => {
 afterEach(() => vi.unstubAllGlobals());
 
 it.each([
-  ['copies the mode before it sends the request', [status(500), models(true), saved], undefined],
+  ['stores the mask mode from the cloud before it sends the request', [status(500), models(true), saved], undefined],
   ['writes nothing while masking is off', [models(false)], undefined],
   ['refuses when the desktop program can’t store the mode', [models(true), status(404)], { stage: 'policy_sync', attempts: 1 }],
   ['gives up after the first try without a session', [status(401)], { stage: 'policy_read', attempts: 1 }],

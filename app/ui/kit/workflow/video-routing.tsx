@@ -1,5 +1,5 @@
 // The dialog in which a queue gets its backup model and its cost ceiling. It submits nothing.
-// No screen uses this module.
+// No screen uses this module. Only tests and other unused modules import it.
 import { type ComponentChildren, render, type VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { Failure } from '../../../rules/failure.ts';

@@ -1,5 +1,5 @@
 // The stored video queues. Several windows may have the same queue open, so a save fails if another window has saved since this
-// one read the queue. No screen uses this module.
+// one read the queue. No screen uses this module. Only tests and other unused modules import it.
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { own } from '../../../rules/records.ts';

@@ -62,7 +62,7 @@ interface AdaptOptions {
 
 async function fetchResult({ studio, task, episode }: AdaptationRun, { input, resubmit }: AdaptOptions): Promise<void> {
   const { title } = episode;
-  // A new request gets a new record. The old record, which may hold a failed request, is replaced.
+  // Continue a record that has an open `request`. Replace any other old record, for example one with a `failedRequest`.
   const record: EpisodeAdaptation = episode.adaptation?.request ? episode.adaptation : { source: episode.script };
   if (record.request) task.message(`正在查询 ${title} 的原改编请求…`);
   const result = await sendDurable({

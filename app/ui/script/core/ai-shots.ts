@@ -28,7 +28,7 @@ export interface ShotCheck {
   requirePrompt?: boolean;
   /** Join the numbered sub-shots of a video segment, and refuse a segment that isn't whole. */
   segmentIntegrity?: boolean;
-  /** Higher than the default for a whole storyboard, which holds the shots of many answers. */
+  /** By default `ANSWER_SHOT_LIMIT`. A whole storyboard needs a higher limit, because it holds the shots of many answers. */
   maxShots?: number;
 }
 

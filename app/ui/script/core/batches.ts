@@ -155,7 +155,7 @@ export function splitStudioPartialJob(batch: StudioBatch, job: StudioJob, detail
   ];
 }
 
-/** Returns the jobs that replace a job under review when the user accepts its shots. */
+/** Returns the jobs that replace `job` once the user accepts the shots that were recovered from its interrupted answer. */
 export function recoverStudioStreamJob(batch: StudioBatch, job: StudioJob): StudioJob[] {
   const { streamRecovery, failure, ...kept } = job;
   if (job.request || !isUnansweredSplit(batch, job, job.failedRequest)) throw new Failure('原请求与待核对草稿不一致');

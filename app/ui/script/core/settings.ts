@@ -106,7 +106,7 @@ export function stageSettings(kind: BatchKind, settings: StudioStageSnapshot, ep
       extractionKind,
       extractionTemplate: extractionTemplate(settings, extractionKind),
       extractionSource,
-      // Only a stored snapshot can still have extra instructions. It is recognised by its own `extractionTemplate`.
+      // New snapshots get no instructions. A stored snapshot, recognised by its `extractionTemplate`, keeps the ones it has.
       extractionInstructions: (settings.extractionTemplate && settings.extractionInstructions) || '',
       extractionStyleRef,
     });

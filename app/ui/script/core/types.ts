@@ -409,7 +409,10 @@ export interface StudioEpisode {
   summary: string;
   notes: string;
   adaptation?: EpisodeAdaptation;
-  /** One extraction is stored here, and the others in `assetBatches`. Older drafts have only this one. */
+  /**
+   * The extraction of all asset kinds, or of the kind that was extracted first. Other extractions are in `assetBatches`.
+   * Older drafts have only this field.
+   */
   assetBatch?: StudioBatch;
   assetBatches?: ByKind<StudioBatch>;
   shotBatch?: StudioBatch;

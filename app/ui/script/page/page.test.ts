@@ -42,7 +42,7 @@ test('several keystrokes in one part of the draft cause one save, and the other 
   expect(page.doc?.revision).toBe(3);
 });
 
-test('the first message mentions unfinished requests until the last one has ended', async () => {
+test('the message about unfinished requests disappears when all requests have ended, and a newer message stays', async () => {
   const { page } = await openPage();
   let box = '';
   const showStatus = (text: string) => {

@@ -152,7 +152,7 @@ export interface StudioContext extends StudioHost {
   prepareAi(): void;
   /** "手动切分镜": checks the episode, then has the workbench open its manual tab. */
   openManual(): void;
-  /** Leaves the step that needs the intake dialog. Otherwise the dialog would open again. */
+  /** Called after the intake dialog has closed. Leaves the step that needs it, because the next redraw would open it again. */
   exitImport(): void;
   applyManual(snapshot: ManualSplitSnapshot): Promise<void>;
 

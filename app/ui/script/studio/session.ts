@@ -27,7 +27,7 @@ export class StudioSession {
   /** True while an operation on an episode is being saved. */
   processing = false;
   closed = false;
-  /** True while pending work may still move the user away from the style step. */
+  /** While this is true and the style step is open, resuming interrupted work switches to the step of that work. */
   restorePendingView = true;
   allExtraction: { stop: boolean } | undefined;
   lastAssetTask: StudioTask | undefined;

@@ -16,7 +16,7 @@ vi.mock('../assets/store.ts', async original => ({
 test.each([
   ['importing another document', (source: BatchSource) => source.importFiles([new File(['["新"]'], '新.json')])],
   ['splitting the text again', (source: BatchSource) => source.analyze()],
-])('after %s, a repeated video of an old shot is not assigned to a new shot', async (_, change) => {
+])('after %s, a regenerated video of an old shot is not assigned to a new shot', async (_, change) => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   projectEditor.set({ projectEditorInitialized: true });
   taskList.set({ tasks: [] });

@@ -71,7 +71,7 @@ test('a video that the user has ordered again is sent after a document upload, b
   expect(areLetThrough()).toEqual([false, false]);
 });
 
-test('a video that the user has ordered again is not sent after a storyboard was started in another page', async () => {
+test('a video that the user has ordered again is not sent after another page has started to run a new storyboard', async () => {
   const { session, run, studio, batch } = await openPage('雨');
   run.setRunning(batch, true);
   await studio.importStudio(storyboard('雨停了'));

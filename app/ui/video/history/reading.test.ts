@@ -12,7 +12,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.unstubAllGlobals());
 
-test('a refresh updates the eight newest unfinished rows, three at a time, and an outdated list doesn’t undo that', async () => {
+test('a refresh updates the eight newest unfinished rows, three at a time, even if the cloud’s list is out of date', async () => {
   let [running, most] = [0, 0];
   vi.stubGlobal('fetch', async (path: string) => {
     if (path.startsWith('/api/user/tasks')) return Response.json({ tasks: rows });

@@ -79,7 +79,7 @@ function fillTables(models: readonly ListedModel[], names: ReadonlyMap<ListedMod
   });
 }
 
-/** Marks live models that call themselves ready but lack parameters. Nothing can be submitted with them. */
+/** Marks models that the cloud lists as ready, but without all parameters. Nothing can be submitted with them. */
 function markIncompleteModels(models: readonly ListedModel[]): void {
   for (const { id, capabilities } of models) {
     if (isUnready(capabilities) || !lacksParameters(id)) continue;

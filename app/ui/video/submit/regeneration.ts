@@ -43,8 +43,8 @@ const firstId = (task: Known): string => idsOf(task)[0] ?? displayId(task);
 const groupOf = (task: Known): string => task.versionGroupId || firstId(task);
 
 /**
- * Returns a function that returns true if a task is already being made again. This includes stored tasks that have no card. To
- * check a whole list of tasks, call this only once.
+ * Returns a function that tells whether a task is already being made again, even if the new task is only stored and has no card.
+ * To check a whole list of tasks, call `pendingResubmissions` only once.
  */
 export function pendingResubmissions(): (task: VideoTaskRecord) => boolean {
   const shown = new Set(taskList.tasks.flatMap(idsOf));

@@ -116,7 +116,7 @@ test('a refusal ends the task with its reason and costs nothing', async () => {
 
 // ---- References
 
-/** The account's library as the main process serves it, and pictures that need no decoder. */
+/** Serves the account's library files, as the main process does. Replaces the picture decoder, which Node.js doesn't have. */
 function withLibrary(world: World) {
   const picture = Uint8Array.from(
     atob('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='),

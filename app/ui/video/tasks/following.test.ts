@@ -201,7 +201,7 @@ test('a start restores all unfinished tasks, but not yet all finished ones', asy
   expect(cards().map(task => task.taskNo)).toEqual(['12', '11', '10', '9', '8', '7', '6', '5', '4', '3']);
   // The other tasks stay in the stored list, although they have no cards yet.
   expect(page.entries.readStoredTaskEntries()).toHaveLength(12);
-  // If a sync has loaded the list already, the start continues from there.
+  // The list has been read already and isn't read again, so the next batch contains the two tasks that have no cards yet.
   await page.restore.ensureStoredTaskIndex();
   void page.restore.restoreNextStoredTaskBatch();
   expect(cards()).toHaveLength(12);

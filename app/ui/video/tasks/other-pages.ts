@@ -14,7 +14,10 @@ function rowsOf(text: string): JsonObject[] {
   }
 }
 
-/** Queued tasks are kept only if they are shots or replace a task. Others would be sent at the next start without being seen. */
+/**
+ * Queued tasks are kept only if they are shots or replace a task. This page never shows the other ones, so the user wouldn't
+ * expect them to be sent at the next start.
+ */
 const isKept = (row: JsonObject) =>
   Boolean(row.automation_references || row.source_task_id || (row.local_only && row.status !== 'queued'));
 

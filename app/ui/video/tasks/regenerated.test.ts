@@ -4,7 +4,7 @@ import { createWorld, generate } from '../../../../tests/boxed-page.ts';
 
 const POST = { method: 'POST', path: '/api/derodo/v1/videos' };
 
-test('a failed card that was generated again in another page is not paid for twice, even after other changes', async () => {
+test('a failed card that another page regenerated is not paid for again, even after this page ordered a video', async () => {
   const world = await createWorld();
   const other = await world.open();
   await other.passTime(100);

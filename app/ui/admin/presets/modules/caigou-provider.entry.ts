@@ -1,4 +1,4 @@
-// No screen uses this module.
+// Served as /caigou-provider.js. No page of this program loads it.
 export { CAIGOU_BASE_URL } from '../../../../rules/upstream-addresses.ts';
 export { caigouProviderOptions } from '../options.ts';
 export { isCaigouProvider, isCaigouVideoCall } from '../recognisers.ts';

@@ -1,4 +1,4 @@
-// No screen uses this module.
+// Served as /linghui-provider.js. No page of this program loads it.
 export * from '../linghui.ts';
 export { linghuiProviderOptions } from '../options.ts';
 export { isLinghuiProvider } from '../recognisers.ts';

@@ -1,5 +1,5 @@
 // A project's series, storyboards, editing plans, video queues and drafts as one JSON document. Media files are not in it.
-// No screen uses this module.
+// No screen uses this module. Only tests and other unused modules import it.
 import { recordKeys } from '../../../../rules/databases.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { isObject, type JsonObject, parseJson, objectOf } from '../../../../rules/records.ts';

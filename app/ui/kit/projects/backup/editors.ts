@@ -1,5 +1,5 @@
 // Puts the state of the editing page into a project package and reads it back. The files are stored beside the state, which
-// refers to them by name. No screen uses this module.
+// refers to them by name. No screen uses this module. Only tests and other unused modules import it.
 import { readGlobal } from '../../../../rules/globals.ts';
 import { own } from '../../../../rules/records.ts';
 import { windowOfFrame } from '../../frames.ts';

@@ -1,6 +1,6 @@
 // The file of a project package: a magic word, the length of a JSON header, the header, then all media back to back. Every chunk
 // of every file has its hash in the header.
-// No screen uses this module.
+// No screen uses this module. Only tests and other unused modules import it.
 import { sha256 } from '../../../../rules/bytes.ts';
 import { parseJson, objectOf, own, stringOf } from '../../../../rules/records.ts';
 import type { PackageMetadata } from '../package-cache.ts';

@@ -1,5 +1,5 @@
 // Checks what a package says about its media, before any of it is stored or shown.
-// No screen uses this module.
+// No screen uses this module. Only tests and other unused modules import it.
 import { isLibraryKind } from '../../../../rules/asset-kinds.ts';
 import { isId, isObject, type JsonObject, objectOf, own, stringOf } from '../../../../rules/records.ts';
 import type { PackageMetadata } from '../package-cache.ts';

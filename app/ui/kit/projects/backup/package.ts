@@ -1,5 +1,5 @@
 // Writes a project's backup and all its media into one file, and restores the project from such a file.
-// No screen uses this module.
+// No screen uses this module. Only tests and other unused modules import it.
 import { fromBase64 } from '../../../../rules/bytes.ts';
 import { videoVersions } from '../../../../rules/workflow/video-outputs.ts';
 import type { LibraryAsset } from '../../contracts/projects.ts';

@@ -3,7 +3,7 @@
 // restore that is interrupted before this point is undone later; after this point it is completed.
 // The browser writes local storage to the disk late, but in order. So a restore writes its marker there last. If the marker is
 // missing after a power cut, restored data may be missing too, and the journal still has it.
-// No screen uses this module.
+// No screen uses this module. Only tests and other unused modules import it.
 import { recordKeys } from '../../../../rules/databases.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { objectOf, own } from '../../../../rules/records.ts';

@@ -1,6 +1,6 @@
-// Turns assets into image jobs without paying twice for a picture. Every job has a key made of everything that shapes its picture;
-// the keys are saved in the draft before anything is submitted, and the image page keeps at most one job for a key. So a run that
-// is repeated or cut off at any point comes back to the same jobs.
+// Turns assets into image jobs without paying twice for a picture. Every job has a key made of everything that shapes its
+// picture; the keys are saved in the draft before anything is submitted, and the image page keeps at most one job for a key. So a
+// run that is repeated or cut off at any point comes back to the same jobs.
 import { sha256 } from '../../../../rules/bytes.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { extensionOf } from '../../../../rules/media-types.ts';
@@ -82,7 +82,7 @@ async function jobKey(
     const inputs = styleRef ? [prompt, referenceKey, styleRef] : [prompt, referenceKey];
     if (asset.imageKey === (await keyOf(styleRef || referenceKey ? JSON.stringify(inputs) : prompt))) return asset.imageKey;
   }
-  // A failed version gets a new job instead of a retry, because its upload of the base picture may have expired.
+  // When a character version's picture has failed, make a new job instead of a retry: the uploaded base picture may have expired.
   const nonce = runNonce ?? (base && result?.error ? crypto.randomUUID() : resetNonce);
   return keyOf(JSON.stringify([prompt, referenceKey, styleRef, options, ...(nonce ? [nonce] : [])]));
 }

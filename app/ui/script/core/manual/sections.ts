@@ -1,5 +1,5 @@
 // Cuts a script at one level of its numbered headings. Unlike the studio's own splits it trims what it returns.
-// No screen uses this module.
+// No screen uses this module. Only tests and other unused modules import it.
 import { Failure } from '../../../../rules/failure.ts';
 import { lineFeeds, lines, slicesAt } from '../../../../rules/text.ts';
 import { quotationTracker } from '../quotations.ts';

@@ -74,7 +74,7 @@ describe('a split', () => {
     await studio.runs.run();
     expect(studio.activity().text).toContain('修改前的原请求已全部取回');
     studio.navigation.setRatio('9:16');
-    // A complete batch could be handed over to the batch runner, but a third of the shots is still missing.
+    // The split must still count as unfinished. Otherwise the user could make videos of it, but a third of its shots is missing.
     expect(disk.draft.episodes[0]?.shotBatch?.complete).toBe(false);
     await studio.runs.run();
     expect([shotTexts(disk.draft), cloud.received.length]).toEqual([linesOf(script), 3]);

@@ -1,5 +1,5 @@
 // Lets the user test which pictures are matched to a prompt. The test uploads and generates nothing, and changes no library.
-// No screen uses this module.
+// No screen uses this module. Only tests and other unused modules import it.
 import { decodeText } from '../../../../rules/bytes.ts';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import {

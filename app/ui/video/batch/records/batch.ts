@@ -90,7 +90,7 @@ export interface BatchControl {
   concurrency?: number;
   fallbackModel?: string;
   fallbackResolution?: string;
-  /** Changes when another batch's storyboard starts to run. Other pages then stop sending this batch's regenerated tasks. */
+  /** Gets a new value when another batch of the project starts. Other pages then stop sending this batch's regenerated tasks. */
   replacement?: string;
   /** Keyed by the failed task's local id. Entries are never removed: without its entry a task could get a second fallback. */
   fallbackAttempts?: Record<string, FallbackAttempt>;

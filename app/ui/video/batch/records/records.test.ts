@@ -150,7 +150,7 @@ test.each<[string, Partial<BatchShot>, Attempt[], isFree: boolean, isLeftOut: bo
   ['has a successor', { taskId: 't' }, [task('r', 'processing', { sourceTaskId: 't' })], false, false],
   ['was deleted while it waited for the backup model', { taskId: 't', history: ['u'] }, [task('u', 'failed')], true, true],
   ['is a fallback that was never sent', { taskId: 't' }, [task('t', 'submit_failed', { fallbackOf: 'u' })], false, false],
-])('decides whether to free a shot whose task was given up and %s', (_name, shot, tasks, isFree, isLeftOut) => {
+])('decides whether a shot can get a new task after its task was given up and %s', (_name, shot, tasks, isFree, isLeftOut) => {
   const execution = { ...EXECUTION, items: [{ id: 's1', fingerprint: '' }], errors: {} };
   const batch = batchOf([shot], { execution });
   const fallbackAttempts = {

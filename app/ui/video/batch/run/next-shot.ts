@@ -143,9 +143,9 @@ async function queueShot(run: BatchRun, preparation: Preparation): Promise<void>
       if (!enqueueTasks([task], { generation: run.generations.get(batch), statusText }))
         throw new Failure('本镜未能加入提交队列');
       run.preview.ready(task);
-      // Store the task first. If the power fails before the shot is linked, the shot finds its task again. A link to a task that
-      // was never stored makes the shot wait forever. This can still happen if storing fails and the page is then closed. But
-      // without the link, another page could make a second task for the shot.
+      // Store the task before the shot's link to it: if the power fails between the two, the shot finds its task again. Link the
+      // shot even if storing the task has failed, because another page could otherwise make a second task for the shot. If the
+      // task is never stored and this page is closed, the shot waits forever.
       await flushTaskPersistence().catch(() => undefined);
       if (taskList.tasks.includes(task)) Object.assign(shot, { taskId: task.localId, preparationError: undefined });
       session.saveQuietly();

@@ -47,7 +47,7 @@ async function answerTo(body: object, record: AiRequestRecord, options: Recognit
     result = await send(STORYBOARD_PATH, { ...body, requestId: record.requestId }, { owner, signal });
   } catch (error) {
     guard();
-    // After any other failure the request may still be answered, so it keeps its id.
+    // Only some errors end the request. After all others the cloud may still answer, so the next try must use the same id.
     if (endsRequest('batchSplit', error)) {
       record.failed = true;
       save();
