@@ -1,8 +1,27 @@
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { attachmentName, createDownload } from './downloads.ts';
+
+/** A disk that is nearly full may write only a part of the bytes, without an error. */
+const writesHalf = vi.hoisted(() => ({ on: false }));
+vi.mock('node:fs/promises', async original => {
+  const files = await original<typeof import('node:fs/promises')>();
+  return {
+    ...files,
+    async open(path: string, flags: string) {
+      const file = await files.open(path, flags);
+      const write = file.write.bind(file) as (
+        bytes: Uint8Array,
+        from: number,
+        length: number,
+      ) => Promise<{ bytesWritten: number }>;
+      const half = (bytes: Uint8Array, from = 0, length = bytes.length - from) => write(bytes, from, Math.ceil(length / 2));
+      return writesHalf.on ? Object.assign(file, { write: half }) : file;
+    },
+  };
+});
 
 it.each([
   ['attachment; filename="a.mp4"', 'a.mp4'],
@@ -71,4 +90,12 @@ it('leaves an empty file if the page stops before it has made the whole file', a
   page.abort();
   expect(await saving).toBe('cancelled');
   expect(readFileSync(path).length).toBe(0);
+});
+
+it('writes all bytes, even if the system writes only a part of them at first', async () => {
+  writesHalf.on = true;
+  const path = target();
+  expect(await createDownload({ urlChain: [url], reply: new Response('whole file') }).save(path)).toBe('completed');
+  expect(readFileSync(path, 'utf8')).toBe('whole file');
+  writesHalf.on = false;
 });

@@ -79,7 +79,8 @@ export function createDownload({ urlChain, name, reply: first, again, maker }: D
       if (stop.signal.aborted) leave();
       for (let part = await reader?.read(); part && !part.done; part = await reader?.read()) {
         stop.signal.throwIfAborted();
-        await file.write(part.value);
+        // Not `write`: on a nearly full disk, it may write only a part of the bytes without an error.
+        await file.writeFile(part.value);
         receivedBytes += part.value.length;
       }
       stop.signal.throwIfAborted();
