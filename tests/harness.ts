@@ -46,7 +46,7 @@ export interface App {
   readonly page: Page;
   readonly browser: Browser;
   readonly desktop: Desktop;
-  /** The user's home folder, and the places that matter in it. */
+  /** Folders: the user's home, the program's own data, and the media library. */
   readonly home: string;
   readonly userData: string;
   readonly library: string;

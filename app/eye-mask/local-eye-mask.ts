@@ -106,7 +106,7 @@ export function createLocalEyeMask(options: LocalEyeMaskOptions) {
     signal.throwIfAborted();
   };
 
-  /** Each step has its own time limit, which starts with the step. The time that a picture waits for its turn doesn't count. */
+  /** Each try of a step has its own time limit. The time that a picture waits for its turn doesn't count. */
   async function maskPicture(address: string, mode: EyeMaskMode, work: Preparation, signal: AbortSignal): Promise<Outcome> {
     const { headers, revision } = work;
     const current = checkOf(revision, signal);

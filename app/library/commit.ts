@@ -28,7 +28,10 @@ interface StagedFile {
   mimeType: string;
   ext: string;
   contentHash: string;
-  /** The task of a generated video. Such a video is saved even if its project was removed after the order. */
+  /**
+   * The task of a generated video, or the original's task if the video was upscaled. Such a video is saved even if its project
+   * was removed after the order.
+   */
   sourceTaskId?: string;
 }
 
@@ -36,7 +39,7 @@ interface StagedFile {
 export interface CommitOptions {
   /** Stop if new media is needed, and return where to put it. */
   prepare?: true;
-  /** A project of the cloud, looked up before entering the write queue. */
+  /** The project, if the catalog doesn't have it yet. Looked up before entering the write queue: the cloud may be slow. */
   projectHint?: KnownProject;
   staged?: StagedFile;
 }
@@ -69,7 +72,7 @@ async function isReplay(library: MediaLibrary, owner: string, input: AssetInput,
   return JSON.stringify(input.skillPackage ?? null) === JSON.stringify(whole ?? null);
 }
 
-/** Returns the reply for an asset that is already stored. `inLibrary` puts it back into the library if its file is complete. */
+/** Returns the reply for an asset that is already stored. `inLibrary` adds it to the library if its file is complete. */
 async function answerStored(library: MediaLibrary, owner: string, catalog: Catalog, asset: LibraryAsset, input: AssetInput) {
   if (input.inLibrary === true && !inLibrary(asset)) {
     if (asset.kind !== 'prompt') await storedFile(library, owner, asset, asset.version, catalog);

@@ -7,7 +7,7 @@ const ASK_EVERY_MS = 1000;
 export interface MinimisedWatch {
   /** Call this with true when the page becomes hidden, and with false when it is visible again. */
   hidden(value: boolean): void;
-  /** Call this when the program itself minimises the window, so that the page isn't reported as hidden. */
+  /** Call this right before the program minimises the window. The page then isn't treated as hidden. */
   expect(): void;
 }
 

@@ -10,7 +10,7 @@ import { accountNamed, invalid, iso, ownerOf, requireSuper } from './common.ts';
 
 const ROLES: Role[] = ['user', 'studio', 'admin'];
 
-/** True if money came in. Some sample accounts begin with credits of these kinds that nobody paid for. */
+/** True if money came in. Some sample accounts have recharges that nobody paid for. */
 export const isRecharge = (entry: Entry): boolean =>
   (entry.kind === 'recharge' || entry.kind === 'team_fund') && (entry.parts.cash ?? 0) > 0;
 

@@ -1,4 +1,4 @@
-// The sample production's conversations: advice on a scene, a list to work from, and a picture out of a sentence.
+// The sample production's conversations with the assistant. They contain advice on a scene, a list of shots and a picture.
 
 interface Turn {
   question: string;

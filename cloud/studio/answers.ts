@@ -92,7 +92,7 @@ export function createAnswers(models: Models, styles: Styles) {
   }
 
   return {
-    /** Doesn't use `validateStudioRequest`: the image page sends no project, and may ask for any of the asset kinds. */
+    /** Doesn't use `validateStudioRequest`: the image page sends no project, and may ask for any combination of asset kinds. */
     extract(call: Call): Work {
       const { body } = call;
       const kinds = ASSET_KINDS.filter(kind => listOf(body.kinds).includes(kind));

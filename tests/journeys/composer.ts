@@ -1,5 +1,5 @@
-// Drops material of every kind into the composer and names it in the prompt, switches between two projects while uploads are
-// still running, restarts the program, and makes a video from everything.
+// Drops material of every kind into the composer, names one picture in the prompt, switches between two projects while an upload
+// is still running, restarts the program, and makes a video from all the material.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';

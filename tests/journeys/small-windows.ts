@@ -57,7 +57,7 @@ export default {
       await open('/home', 'demo');
       const tops = await page.$$eval('.story > figure', films => films.map(film => film.getBoundingClientRect().top));
       assert.equal(new Set(tops).size, 1, 'the films stand in more than one row');
-      tell('amounts and addresses were not broken, a failed reading was not shown as running, and the films stayed in one row');
+      tell('amounts and addresses were not broken, a failed status was not shown as loading, and the films stayed in one row');
     } finally {
       await browser.close();
       await server.close();

@@ -9,7 +9,7 @@ export const LARGEST_AMOUNT = 1_000_000;
 
 const pathOf = ({ username }: TeamEmployee) => `/api/agent/employees/${encodeURIComponent(username)}`;
 
-/** Tells the rest of the page what it has to read again. */
+/** Tells the rest of the page what has changed, so that it can update what it shows. */
 interface EmployeeChanges {
   balanceMoved(teamBalance: number): void;
   noteSaved(): void;

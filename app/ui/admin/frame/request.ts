@@ -24,7 +24,7 @@ const MAX_REPLY_BYTES = 128 * 1024 * 1024;
 const RETRY_PAUSE_MS = 350;
 const TEMPORARY_STATUSES = [500, 502, 503, 504];
 const KEPT_DIAGNOSTICS = 20;
-/** A marker for replies that aren't JSON. */
+/** Marks a successful reply that isn't JSON. */
 const UNREADABLE = 'unreadable body';
 
 const failedWith = (status: number) => `请求失败（HTTP ${status}）`;

@@ -1,4 +1,4 @@
-// Smaller copies of pictures: previews for lists, and frames small enough to travel inside a request.
+// Smaller copies of pictures: previews for lists, and pictures small enough to be sent inside a request.
 import { toBase64 } from '../../../rules/bytes.ts';
 
 /** A file, or something that can be drawn as it is. */

@@ -147,7 +147,7 @@ export interface StudioContext extends StudioHost {
   openEpisode(episode: StudioEpisode): void;
   showScreenplay(episode: StudioEpisode): void;
   openAiSource(options?: { keepSettings?: boolean }): void;
-  /** Opens "AI 制作分镜". */
+  /** Shows the settings for an AI storyboard in the intake dialog, as the button "AI 制作分镜" does. */
   openAi(): void;
   prepareAi(): void;
   /** "手动切分镜": checks the episode, then has the workbench open its manual tab. */

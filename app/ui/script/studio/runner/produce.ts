@@ -32,7 +32,7 @@ interface Production {
   archived?: boolean;
 }
 
-/** Without `assetKind`, returns the batch that covers all kinds. Only older drafts have one. */
+/** Without `assetKind`, returns `episode.assetBatch`. It may hold one kind; only in older drafts can it cover all kinds. */
 export function batchOf(episode: StudioEpisode, kind: BatchKind, assetKind?: AssetKind): StudioBatch | undefined {
   if (kind === 'shots') return episode.shotBatch;
   return assetKind ? assetBatchFor(episode, assetKind) : episode.assetBatch;

@@ -14,7 +14,7 @@ import { isImageFile } from '../../files/kinds.ts';
 import { automationSubjectInfo } from '../../tasks/batch-subject.ts';
 import { manualBatchPrompts } from '../splitting/by-markers.ts';
 
-/** Provides the trial's prompt and pictures, and takes the pictures that the user has confirmed. */
+/** Provides a prompt and pictures for the test, and takes the pictures that the user has confirmed. */
 export interface LabTarget {
   segments(): string[];
   markers(): { start?: string; end?: string };

@@ -80,7 +80,7 @@ export interface FallbackAttempt {
   status: 'reserved' | 'queued' | 'error' | 'manual-retry';
   taskId?: string;
   error?: string;
-  /** True when the task was given up because the user has deleted its card. Missing in older records. */
+  /** True if the user has deleted the card of the task whose local id is this entry's key. Missing in older records. */
   deleted?: boolean;
 }
 
@@ -92,7 +92,7 @@ export interface BatchControl {
   fallbackResolution?: string;
   /** Gets a new value when another batch of the project starts. Other pages then stop sending this batch's regenerated tasks. */
   replacement?: string;
-  /** Keyed by the failed task's local id. Entries are never removed: without its entry a task could get a second fallback. */
+  /** Keyed by the task's local id. Entries are never removed: without its entry a failed task could get a second fallback. */
   fallbackAttempts?: Record<string, FallbackAttempt>;
 }
 
