@@ -3,6 +3,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openInferenceEditor } from './ai-models/inference-editor.tsx';
 import { createProviderForm } from './api/providers/provider-form.tsx';
 import { AdminConsole } from './frame/console.ts';
+import { StyleLibrary } from './styles/style-library.ts';
+
+vi.mock('../kit/site-dialogs.tsx', async original => ({ ...(await original<object>()), siteConfirm: async () => true }));
 
 let admin: AdminConsole;
 let sent: { method: string; path: string; body: Record<string, unknown> }[];
@@ -75,4 +78,23 @@ test('a reasoning model that another operator has changed is not overwritten, an
   expect(sent.map(({ body }) => body['revision'])).toEqual([1, 1, 2]);
   document.querySelector<HTMLElement>('dialog .close')!.click();
   expect(unsettled).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['is deleted in the cloud, too', '', 1],
+  ['and that another operator has changed since then is not reported as deleted', '水墨，留白', 0],
+])('a new style whose save got no reply %s', async (_, description, version) => {
+  const library = new StyleLibrary(admin);
+  library.categorySupported = true;
+  answer = method => {
+    if (method === 'PUT') throw new TypeError('Failed to fetch');
+    if (method === 'GET') return Response.json({ studioStyleDetails: 1, style: { ...sent[0]!.body, description, version: 1 } });
+    return version ? Response.json({ ok: true }) : Response.json({ error: '画风已变化' }, { status: 409 });
+  };
+  await library.create();
+  await library.save();
+  const style = library.current!;
+  await library.remove(style);
+  expect(sent.slice(1)).toMatchObject([{ method: 'DELETE', body: { id: style.id, version } }]);
+  expect(library.status?.text).toContain(version ? '画风已删除' : '画风已变化');
 });

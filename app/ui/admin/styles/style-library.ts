@@ -184,12 +184,15 @@ export class StyleLibrary {
     });
   }
 
-  remove({ id, version, name }: StudioStyle): Promise<void> {
+  remove(current: StudioStyle): Promise<void> {
     return this.run('', async () => {
+      const { id, name } = current;
       const description = '删除后不再显示在画风列表中。已有任务保留原画风版本。';
       if (!(await siteConfirm({ variant: 'danger', title: `删除画风「${name}」？`, description, confirmText: '删除画风' })))
         return '';
-      if (version) await request(PATH, { method: 'DELETE', json: { id, version } });
+      const arrived = this.unanswered?.id === id && (await this.followSave(current, this.unanswered));
+      const { version } = current;
+      if (version || arrived) await request(PATH, { method: 'DELETE', json: { id, version } });
       this.styles = this.styles.filter(style => style.id !== id);
       this.open(null);
       await this.readAndOpen(this.styles[0]);
@@ -256,13 +259,14 @@ export class StyleLibrary {
 
   /**
    * After a save without a reply: if the cloud did store it, continue from the stored version. If the cloud has something else,
-   * keep the old version, so that another operator's change is reported as a conflict.
+   * keep the old version, so that another operator's change is reported as a conflict. Returns whether the cloud has the style.
    */
-  private async followSave(current: StudioStyle, sent: StudioStyle): Promise<void> {
+  private async followSave(current: StudioStyle, sent: StudioStyle): Promise<boolean> {
     const stored = await this.readStyle(current.id).catch(error => {
       if (statusOf(error) !== 404) throw error;
     });
     if (stored && contentOf(stored) === contentOf(sent)) current.version = stored.version;
+    return Boolean(stored);
   }
 
   private async readStyle(id: string): Promise<StudioStyle> {
