@@ -65,6 +65,9 @@ function Screenplay({
 
   const expanded = unfolded || !compact;
   const awaitsReview = needsScriptReview(episode);
+  useLayoutEffect(() => {
+    if (!awaitsReview) setNote('');
+  }, [awaitsReview]);
   const busy = studio.locked() || adaptation.busy();
   const hasShots = Boolean(episode.shots?.length);
   const look = compact ? ({ kind: 'quiet', size: 's' } as const) : {};
