@@ -42,14 +42,17 @@ interface Later {
   fault?: ScenarioName;
   /** The panel was never closed, and its order is still shown. */
   shown?: true;
+  /** Of the reply to the check. */
+  status?: number;
 }
 
 test.each<[string, Later, number, string[]]>([
   ['finds an order that was paid', { paid: true }, 1, ['充值已到账']],
   ['replaces an order that was not paid', {}, 2, ['收银台付款']],
   ['replaces an order that the cloud refuses to check', { fault: 'refuse' }, 2, ['收银台付款']],
+  ['keeps an order while the gateway fails', { paid: true, fault: 'refuse', status: 502 }, 1, ['订单暂未就绪', '充值已到账']],
   ['keeps an order whose check is lost', { paid: true, fault: 'drop-before', shown: true }, 1, ['订单暂未就绪', '充值已到账']],
-])('confirming again after an hour %s', async (_, { paid, fault, shown }, count, titles) => {
+])('confirming again after an hour %s', async (_, { paid, fault, shown, status = 409 }, count, titles) => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const cloud = createCloud({ pace: 'instant' });
   vi.stubGlobal('fetch', (await client(cloud, 'demo')).fetch);
@@ -59,7 +62,7 @@ test.each<[string, Later, number, string[]]>([
   await panel.confirm();
   if (paid) orders.patch(panel.order!.id, { paidAtGateway: true });
   vi.setSystemTime(Date.now() + 3_600_000);
-  if (fault) cloud.arm(fault, { status: 409, match: { path: /\/check$/ } });
+  if (fault) cloud.arm(fault, { status, match: { path: /\/check$/ } });
   if (!shown) await panel.open('demo');
   panel.choose({ amount: panel.amount });
   for (const title of titles) {

@@ -8,7 +8,7 @@ import { notice } from '../../../../rules/notice.ts';
 import { sessionKeys } from '../../../../rules/stored-keys.ts';
 import { bridgeMessage, desktop } from '../../desktop.ts';
 import { operationId, operationSlot, sendOnce } from '../../one-time.ts';
-import { isOffline, messageInReply, RequestFailure, request, withUserMessage } from '../../request.ts';
+import { messageInReply, RequestFailure, request, withUserMessage } from '../../request.ts';
 import { makeQrCode, type PaymentCode } from './code.tsx';
 import {
   cashierOf,
@@ -302,13 +302,14 @@ export class RechargePanel {
     return order;
   }
 
-  /** Asks the payment gateway whether an expired order was paid. If the cloud refuses, the order stays as it is. */
+  /** Asks the payment gateway whether an expired order was paid. Returns the same order if the cloud refuses the question. */
   async #checkExpired(order: PaymentOrder, current: () => boolean): Promise<PaymentOrder> {
     try {
       return (await this.#request(`orders/${encodeURIComponent(order.id)}/check`, {})).order;
     } catch (error) {
-      if (error instanceof RequestFailure && !isOffline(error)) return order;
-      // No answer: keep the order, so that the next confirmation checks it again.
+      const { status = 0 } = error instanceof RequestFailure ? error : {};
+      if (status >= 400 && status < 500) return order;
+      // No clear answer, for example from a failing gateway. A new order could be a second payment, so keep this one.
       if (current()) this.order = order;
       throw error;
     }
