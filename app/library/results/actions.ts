@@ -160,10 +160,17 @@ async function savedImage(local: LocalResults, request: Request, url: URL, image
   if (!matchesOwner(request, owner, false)) return refuse(409, '账号已切换');
   const catalog = await library.snapshot(owner);
   library.assertOwner(owner);
-  const asset = Object.values(catalog.assets).find(({ sourceImageId }) => sourceImageId === imageId);
-  if (!asset) return null;
   const small = url.searchParams.get('preview') === '1';
-  return library.content(small ? new Request(`${url.origin}${url.pathname}?thumbnail=1`, request) : request, owner, asset);
+  const content = small ? new Request(`${url.origin}${url.pathname}?thumbnail=1`, request) : request;
+  for (const asset of Object.values(catalog.assets).filter(({ sourceImageId }) => sourceImageId === imageId)) {
+    try {
+      return await library.content(content, owner, asset);
+    } catch (error) {
+      // If the user has moved or deleted the file, another copy or the cloud may still have the picture.
+      if (!(error instanceof Failure && error.code === 'file_missing')) throw error;
+    }
+  }
+  return null;
 }
 
 export async function handle(local: LocalResults, request: Request): Promise<Response | null> {

@@ -310,6 +310,11 @@ it('a saved picture is served at its own address, and a small version as its pre
   };
   expect((await read('')).equals(large)).toBe(true);
   expect(await sharp(await read('?preview=1')).metadata()).toMatchObject({ width: 320, height: 240 });
+
+  // Without the file, the request goes on to the cloud.
+  const { assets } = await t.library.snapshot('demo');
+  await rm(join(t.library.accountRoot('demo'), assets['copy']!.relative!));
+  expect(await t.results.handle(new Request(`${t.origin}/api/image-generation/jobs/j/images/1`))).toBeNull();
 });
 
 it('a video is saved even if its project has no folder yet', async () => {

@@ -53,6 +53,7 @@ test.each<[string, () => File | Promise<File>, string[]]>([
   ],
   ['a RAR', () => sample('prompts.rar'), ['example/foo/bar.txt=foobar', 'example/hoge.txt=hogehoge']],
   ['three nested ZIP files', () => nested(3), ['2.zip / 1.zip / a.txt=正文']],
+  ['a text that begins like a ZIP file', () => new File(['PK赛开始'], 'a.txt'), ['a.txt=PK赛开始']],
   ['a Skill package', () => zip('a.skill', new File(['主'], 'x/skill.md'), new File(['次'], 'b.txt')), ['x/skill.md=主']],
   [
     'a ZIP packed by macOS',

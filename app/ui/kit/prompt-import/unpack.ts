@@ -62,7 +62,9 @@ async function readRar(data: Uint8Array, decoder: RarDecoder): Promise<Entry[]> 
 /** `spent` is one running total for the whole file: nested archives can't multiply the limits. */
 async function unpack(file: Entry, decoder: RarDecoder, depth = 0, spent = { files: 0, bytes: 0 }): Promise<Entry[]> {
   const isRar = startsWith(file.data, [0x52, 0x61, 0x72, 0x21]) || /\.rar$/i.test(file.path);
-  if (!isRar && !startsWith(file.data, [0x50, 0x4b]) && !/\.zip$/i.test(file.path)) return [file];
+  // A text can begin with the letters "PK", too. In a ZIP file, one of these bytes follows them.
+  const isZip = startsWith(file.data, [0x50, 0x4b]) && [3, 5, 7].includes(file.data[2] ?? 0);
+  if (!isRar && !isZip && !/\.zip$/i.test(file.path)) return [file];
   if (depth >= MAX_DEPTH) throw new Failure('压缩包嵌套过深，请先解压后选择提示词');
   const packed = isRar ? await readRar(file.data, decoder) : await readZip(file.data);
   const entries = packed.filter(entry => !addedByMacOs(entry.path));
