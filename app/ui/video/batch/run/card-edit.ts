@@ -12,11 +12,15 @@ export const assetIdOf = ({ id, assetId }: Pick<ReferenceImageItem, 'id' | 'asse
 
 const mentionOf = (name: string) => ([...name].some(isDelimiter) ? `@{${name}}` : `@${name}`);
 
-/** Matches a row that only lists references. The name of a removed reference stays there, with nothing after the equals sign. */
-const referenceRowPattern = (names: readonly string[]) =>
-  new RegExp(
-    `^(?:图片|视频|音频|音色)参考：(?:[^=]*=(?:${names.map(name => escapeRegExp(mentionOf(name))).join('|')})?(?:，|$))+$`,
-  );
+/**
+ * Matches a row that only lists references. The name of a removed reference stays there, with nothing after the equals sign. A
+ * name may itself contain equals signs.
+ */
+function referenceRowPattern(names: readonly string[]): RegExp {
+  const listedName = '(?:[^=]|=(?![@，]))*';
+  const mention = names.map(name => escapeRegExp(mentionOf(name))).join('|');
+  return new RegExp(`^(?:图片|视频|音频|音色)参考：(?:${listedName}=(?:${mention})?(?:，|$))+$`);
+}
 
 export function shotOfCard(
   task: Pick<VideoTaskRecord, 'prompt' | 'fixedPrompt' | 'images' | 'media'>,
