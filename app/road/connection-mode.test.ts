@@ -64,6 +64,7 @@ describe("the system's proxy", () => {
     [fromRegistry(registry('    ProxyServer    REG_SZ    http=a:1;https=b:2')).rule, 'PROXY b:2'],
     [fromRegistry(registry('    ProxyServer    REG_SZ    http=a:1;socks=b:2')).rule, 'SOCKS b:2'],
     [fromRegistry(registry('    ProxyServer    REG_SZ    proxy:1').replace('0x1', '0x0')).rule, ''],
+    [fromRegistry(registry('    ProxyServer    REG_SZ    \r\n    ProxyOverride    REG_SZ    <local>')).rule, ''],
     [fromScutil('<dictionary> {\n  HTTPSEnable : 1\n  HTTPSPort : 8080\n  HTTPSProxy : proxy\n}').rule, 'PROXY proxy:8080'],
   ])('is read from the settings of the system: %s', (rule, expected) => expect(rule).toBe(expected));
 

@@ -38,7 +38,8 @@ export function fromEnvironment(env: NodeJS.ProcessEnv): ProxySettings {
 
 /** In Windows, `ProxyServer` is "host:port" for everything, or "http=…;https=…;socks=…". */
 export function fromRegistry(output: string): ProxySettings {
-  const value = (name: string) => new RegExp(`^\\s*${name}\\s+REG_\\w+\\s+(.*?)\\s*$`, 'm').exec(output)?.[1] ?? '';
+  // Match no line end before the value: an empty value would otherwise get the text of the next line.
+  const value = (name: string) => new RegExp(`^[ \\t]*${name}[ \\t]+REG_\\w+[ \\t]*(.*?)\\s*$`, 'm').exec(output)?.[1] ?? '';
   const script = value('AutoConfigURL') || undefined;
   if (Number(value('ProxyEnable')) !== 1) return { ...NONE, script };
   const server = value('ProxyServer');
