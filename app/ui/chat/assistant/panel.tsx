@@ -29,6 +29,10 @@ export function AssistantPanel({ assistant, membership }: { assistant: WorkflowA
     event.preventDefault();
     void assistant.attachments.import([...data.files]);
   };
+  const onPaste = (event: ClipboardEvent) => {
+    // Spreadsheets and word processors add a picture of the copied text. The browser then pastes the text. Copied files have none.
+    if (!event.clipboardData?.getData('text/plain').trim()) take(event, event.clipboardData);
+  };
   const onDragOver = (event: DragEvent) => {
     if (!event.dataTransfer?.types.includes('Files')) return;
     event.preventDefault();
@@ -46,7 +50,7 @@ export function AssistantPanel({ assistant, membership }: { assistant: WorkflowA
       onDragOver={onDragOver}
       onDragLeave={onDragLeave}
       onDrop={event => take(event, event.dataTransfer)}
-      onPaste={event => take(event, event.clipboardData)}
+      onPaste={onPaste}
     >
       <Memory assistant={assistant} membership={membership} />
       <Log assistant={assistant} />
