@@ -62,6 +62,19 @@ test('a key that arrives after a change of account is stored for the account tha
   expect([keys.state.revealed, keys.state.keys, say.mock.calls]).toEqual([null, [], []]);
 });
 
+test.each([
+  ['creation', 'POST', () => keys.createApiKeyForUser()],
+  ['change', 'PUT', () => keys.updateApiKeyForUser('any', { enabled: false })],
+])('after a failed %s that interrupts the reading of the list, the list is read again', async (_, method, attempt) => {
+  await keys.createApiKeyForUser();
+  keys = new ApiKeys({ say, changed() {} });
+  const reading = keys.loadApiKeyStatus();
+  cloud.arm('refuse', { match: { method } });
+  await Promise.all([reading, attempt()]);
+  expect(say).toHaveBeenLastCalledWith(expect.any(String), true);
+  expect(keys.state).toMatchObject({ keys: [{}], total: 1, loaded: true, reading: false, creating: false });
+});
+
 test('a limit is a plain number with at most six decimals, or empty', () => {
   expect(['0', ' 1.5 ', '1000000000', ''].map(parseQuota)).toEqual([0, 1.5, 1_000_000_000, null]);
   for (const text of ['1.1234567', '-1', '1e3', '1,000', '1000000000.5']) expect(parseQuota(text)).toBeUndefined();

@@ -70,7 +70,10 @@ const stateOf = (owner: string) => ({
   creating: false,
   values: new KeptKeyValues(owner),
   quotaSupported: false,
-  /** Goes up with every read, creation and change. A list that was requested with an earlier number is out of date. */
+  /**
+   * Goes up with every read, creation and change. A list that was requested with an earlier number is out of date and is dropped,
+   * so creations and changes read the list again at the end, even if they have failed.
+   */
   requestId: 0,
   loaded: false,
   reading: false,
@@ -157,7 +160,7 @@ export class ApiKeys {
   async createApiKeyForUser(): Promise<void> {
     const { state, scope } = this.begin();
     if (!apiAccessAllowed() || state.creating) return;
-    this.set({ creating: true, reading: false, requestId: state.requestId + 1 });
+    this.set({ creating: true, requestId: state.requestId + 1 });
     try {
       const reply = await authRequest(KEYS_PATH, { method: 'POST', body: JSON.stringify({ name: state.newName.trim() }) });
       const key = keyOf(objectOf(reply.apiKey));
@@ -170,33 +173,30 @@ export class ApiKeys {
       this.set({ revealed: value ? { id: key.id, value } : null, newName: '' });
       if (kept) this.options.say('API Key 已创建并保存在本设备，之后可随时复制');
       else this.options.say('API Key 已创建，但本设备保存失败，请立即复制保存', true);
-      await this.loadApiKeyStatus();
     } catch (error) {
       if (scope.current()) this.options.say(messageOf(error, 'API Key 创建失败'), true);
-    } finally {
-      if (scope.current()) this.set({ creating: false });
     }
+    if (scope.current()) await this.loadApiKeyStatus();
+    if (scope.current()) this.set({ creating: false });
   }
 
-  /** Changes or deletes one key. After a success, `done` is called and the list is read again. */
+  /** Changes or deletes one key. After a success, `done` is called. */
   private async send(id: string, change: KeyChange | null, texts: [done: string, failed: string], done?: () => Promise<unknown>) {
     const { state, scope } = this.begin();
     if (!state.owner || state.busy.has(id)) return;
     state.busy.add(id);
-    this.set({ reading: false, requestId: state.requestId + 1 });
+    this.set({ requestId: state.requestId + 1 });
     try {
       const options = change ? { method: 'PUT', body: JSON.stringify(change) } : { method: 'DELETE' };
       const reply = await authRequest(`${KEYS_PATH}/${encodeURIComponent(id)}`, options);
       if (scope.current()) await done?.();
-      if (!scope.current()) return;
-      this.options.say(stringOf(reply.message) || texts[0]);
-      await this.loadApiKeyStatus();
+      if (scope.current()) this.options.say(stringOf(reply.message) || texts[0]);
     } catch (error) {
       if (scope.current()) this.options.say(messageOf(error, texts[1]), true);
-    } finally {
-      state.busy.delete(id);
-      this.options.changed();
     }
+    if (scope.current()) await this.loadApiKeyStatus();
+    state.busy.delete(id);
+    this.options.changed();
   }
 
   updateApiKeyForUser(id: string, change: KeyChange): Promise<void> {
