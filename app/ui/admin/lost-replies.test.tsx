@@ -1,7 +1,9 @@
 import { render } from 'preact';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sessionKeys } from '../../rules/stored-keys.ts';
 import { openInferenceEditor } from './ai-models/inference-editor.tsx';
 import { createProviderForm } from './api/providers/provider-form.tsx';
+import { openCreditDialog } from './balances/credit-dialog.tsx';
 import { AdminConsole } from './frame/console.ts';
 import { StyleLibrary } from './styles/style-library.ts';
 
@@ -58,6 +60,18 @@ test('if the reply to adding a provider is empty, saving again updates that prov
     ['POST', '/api/admin/apis'],
     ['PUT', '/api/admin/apis/7'],
   ]);
+});
+
+test('if an unfinished recharge is refused and the rate can’t be read, the dialog closes', async () => {
+  admin.data.setUsers([{ username: 'demo', role: 'user', credits: 10 }]);
+  const recharge = { username: 'demo', route: 'recharge', body: { id: 'i', amount: 5, note: '' } };
+  sessionStorage.setItem(sessionKeys.adminCredit('owner', 'demo'), JSON.stringify(recharge));
+  const tell = vi.fn();
+  await openCreditDialog(admin, 'demo', 'recharge', tell);
+  answer = method => Response.json({ error: '金额无效' }, { status: method === 'GET' ? 403 : 400 });
+  document.querySelector('form')!.dispatchEvent(new Event('submit', { cancelable: true }));
+  await vi.waitFor(() => expect(tell).toHaveBeenCalledWith({ text: '金额无效', kind: 'fail' }));
+  expect(document.querySelector('dialog[open]')).toBeNull();
 });
 
 test('a reasoning model that another operator has changed is not overwritten, and the list is read again', async () => {

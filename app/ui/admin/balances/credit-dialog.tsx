@@ -110,9 +110,16 @@ export async function openCreditDialog(admin: AdminConsole, username: string, as
       tell({ text: `“${adminAccountName(account ?? {})}”${outcome}，当前可用余额：${number(credits)}`, kind: 'ok' });
     } catch (error) {
       status = { text: failureText(error), kind: 'fail' };
+      if (route === 'recharge' && !journal.read()) {
+        try {
+          // A dialog that began with an unfinished recharge has no rate yet. The preview of the next recharge needs one.
+          rate ??= await readRate();
+        } catch {
+          dialog.close();
+          tell(status);
+        }
+      }
       open = journal.read();
-      // A dialog that began with an unfinished recharge has no rate yet. The preview of the next recharge needs one.
-      if (!open && route === 'recharge') rate ??= await readRate().catch(() => null);
     }
     creditBusy = false;
     admin.redraw();
