@@ -52,6 +52,23 @@ describe.skipIf(lacksFaceData)('the face network', () => {
     expect(rectangles).toEqual([{ x1: 188, y1: 93, x2: 260, y2: 110 }]);
   });
 
+  it('covers both eyes of a level face beside a tilted head', async () => {
+    const head = await sharp(frontalPortrait)
+      .extract({ left: 168, top: 40, width: 110, height: 145 })
+      .resize(80)
+      .png()
+      .toBuffer();
+    const tilted = await sharp(head).rotate(35, { background: '#0000' }).png().toBuffer();
+    const pair = await sharp(frontalPortrait)
+      .composite([{ input: tilted, left: 255, top: 40 }])
+      .png()
+      .toBuffer();
+    const { bytes, rectangles } = await maskReferenceImage(pair, 'classic');
+    const { pixels, width } = await pixelsOf(bytes);
+    expect(rectangles).toHaveLength(2);
+    for (const x of [200, 247]) expect([...pixels.subarray(4 * (102 * width + x)).subarray(0, 4)]).toEqual([0, 0, 0, 255]);
+  });
+
   // Small tilts are the hardest to recognise.
   it.each([-25, -16, 12, 20, 90, 125, 225])('covers both eyes of a head turned by %i° in three modes', async angle => {
     const turned = await sharp(frontalPortrait).rotate(angle, { background: 'grey' }).png().toBuffer();

@@ -79,10 +79,14 @@ function findTurnedFace(picture: Picture, face: FaceRow): TurnedFace | undefined
   const side = Math.ceil(CUTOUT_TO_FACE * Math.max(w, h));
   const look = (angle: number): TurnedFace => {
     const cutout = { x: x + w / 2, y: y + h / 2, side, angle };
-    const [row] = detectFaces(cut(picture, cutout), DETECTOR_SIDE, DETECTOR_SIDE, {
+    const seen = detectFaces(cut(picture, cutout), DETECTOR_SIDE, DETECTOR_SIDE, {
       scoreThreshold: LOWEST_SCORE,
       multiScale: false,
     });
+    // A face beside this one may be in the cut-out too, and may score higher.
+    const row = seen.find(
+      ([x = 0, y = 0, w = 0, h = 0]) => Math.hypot(x + (w - DETECTOR_SIDE) / 2, y + (h - DETECTOR_SIDE) / 2) < DETECTOR_SIDE / 4,
+    );
     return { row: row ? scaled(row, side / DETECTOR_SIDE) : [], cutout };
   };
   const scoreOf = (seen: TurnedFace | undefined) => seen?.row[SCORE_INDEX] ?? 0;
