@@ -143,6 +143,15 @@ export default {
     assert.match(await failing.end(), /^ENOENT/);
     await nothingIsLeft();
 
+    const network = await app.page.createCDPSession();
+    await network.send('Network.enable');
+    const block = (urls: string[]) => network.send('Network.setBlockedURLs', { urls });
+    const unsent = await halfway();
+    await block(['*/desktop/bytes']);
+    assert.equal(await unsent.end(), '连接中断，请重试');
+    await block([]);
+    await nothingIsLeft();
+
     const whole = await halfway();
     assert.equal(await whole.end(), dirname(whole.media));
     assert(readFileSync(join(whole.media, '001 镜头 1.mp4')).equals(bytes));

@@ -43,8 +43,14 @@ if (isMain) {
       removeEventListener('message', take, true);
       bridges = event.ports[0]!;
       bridges.onmessage = async ({ data }: MessageEvent<BridgeCall>) => {
-        const args = await Promise.all(data.args.map(sendAhead));
-        tell({ type: 'call', id: data.id, channel: data.channel, args } satisfies FromPage);
+        const { id, channel } = data;
+        try {
+          const args = await Promise.all(data.args.map(sendAhead));
+          tell({ type: 'call', id, channel, args } satisfies FromPage);
+        } catch {
+          // The main process never got the call, so it can't answer.
+          bridges?.postMessage({ type: 'answer', id, error: '连接中断，请重试' } satisfies ToPage);
+        }
       };
       tell({ type: 'ready' });
     },
