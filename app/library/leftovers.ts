@@ -11,7 +11,7 @@ import type { MediaLibrary } from './media-library.ts';
 import { sweepPartialFiles } from './partial-file.ts';
 import { hashFile } from './proved-file.ts';
 import { tidySkillFiles } from './skill-files.ts';
-import { key } from './storage.ts';
+import { key, mayBeSameName } from './storage.ts';
 
 const TEMPORARY = /[.-][0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
 const KEYED = /-([0-9a-f]{20})-v\d+-[0-9a-f]{8}\.[A-Za-z0-9]+$/;
@@ -36,8 +36,7 @@ async function isSameContent(one: string, other: string): Promise<boolean> {
  */
 async function removeSecondName(library: MediaLibrary, owner: string, catalog: Catalog, asset: LibraryAsset, file: string) {
   const stored = versionsOf(asset).filter(version => version.relative);
-  // On many disks, names that differ only in upper and lower case are the same file.
-  if (stored.some(({ relative }) => basename(relative).toLowerCase() === basename(file).toLowerCase())) return;
+  if (stored.some(({ relative }) => mayBeSameName(basename(relative), basename(file)))) return;
   for (const version of stored) {
     const named = await library.resolveRecord(owner, version, asset, catalog);
     if (dirname(named) === dirname(file) && (await isSameContent(named, file))) return rm(file);

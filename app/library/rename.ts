@@ -14,7 +14,7 @@ import type { MediaLibrary } from './media-library.ts';
 import { withPartialFile } from './partial-file.ts';
 import { pageAsset } from './skill-files.ts';
 import { isMissing, replaceFile, syncFolder } from '../disk/record-file.ts';
-import { isNumberedVideo, key, type StoredVersion, safeName, validId } from './storage.ts';
+import { isNumberedVideo, key, mayBeSameName, type StoredVersion, safeName, validId } from './storage.ts';
 
 const refused = (message: string, status = 400) => new Failure(message, { status });
 
@@ -42,9 +42,6 @@ async function present(path: string, file: string): Promise<'free' | 'taken' | '
   if (!there) return 'free';
   return here && there.ino && there.ino === here.ino && there.dev === here.dev ? 'same' : 'taken';
 }
-
-/** On many disks, two names that differ only in upper and lower case are the same file. */
-const onlyCaseDiffers = ({ from, to }: Move): boolean => from !== to && from.toLowerCase() === to.toLowerCase();
 
 /** Gives a file a second name. On a disk without links this is a copy, which gets the name only when it is complete. */
 export async function addName(from: string, to: string): Promise<void> {
@@ -121,9 +118,9 @@ async function renameFiles(
   try {
     for (const move of moves) {
       library.assertOwner(owner);
-      // The new name may already be this same file: only upper and lower case differ, or a stopped rename has added the name.
+      // The new name may already be this same file: the disk treats both names as one, or a stopped rename has added the name.
       const same = (await present(move.to, move.from)) === 'same';
-      if (same && onlyCaseDiffers(move)) {
+      if (same && mayBeSameName(move.from, move.to)) {
         await replaceFile(move.from, move.to);
         relettered.push(move);
       } else {

@@ -23,6 +23,10 @@ export const safeName = (text: unknown): string => fileName(String(text ?? ''), 
 /** A short text for file names, always the same for the same id. Tells apart two accounts or assets that have the same name. */
 export const key = (text: string): string => createHash('sha256').update(text).digest('hex').slice(0, 20);
 
+/** Many disks ignore the difference between upper and lower case, and between "é" as one character and as "e" with an accent. */
+export const mayBeSameName = (one: string, other: string): boolean =>
+  one.normalize('NFC').toLowerCase() === other.normalize('NFC').toLowerCase();
+
 export const validId = (value: unknown): value is string => isId(value, 180);
 
 /** Writes a record so that readers see either the old or the new one; journals keep their last good versions. */

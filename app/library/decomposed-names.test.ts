@@ -1,0 +1,60 @@
+// On some disks of macOS, "é" as one character and "e" with an accent are the same name, and folders list only the second form.
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { removeLeftovers } from './leftovers.ts';
+import { MediaLibrary } from './media-library.ts';
+import { picture, testCloud } from './test-media.ts';
+
+vi.mock('node:fs/promises', async original => {
+  const onDisk = (value: unknown) => (typeof value === 'string' ? value.normalize('NFC') : value);
+  const wrapped = ([name, member]: [string, unknown]) => {
+    if (typeof member !== 'function') return [name, member];
+    const call = async (path: unknown, second: unknown, ...more: unknown[]) => {
+      const hasTwoPaths = ['rename', 'link', 'copyFile'].includes(name);
+      const result = await member(onDisk(path), hasTwoPaths ? onDisk(second) : second, ...more);
+      return name === 'readdir' && !second ? result.map((entry: string) => entry.normalize('NFD')) : result;
+    };
+    return [name, call];
+  };
+  return Object.fromEntries(Object.entries(await original<object>()).map(wrapped));
+});
+
+const ORIGIN = 'https://cloud.test';
+let folder: string;
+let library: MediaLibrary;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'library-'));
+  library = new MediaLibrary({
+    root: join(folder, 'root'),
+    configFile: join(folder, 'settings.json'),
+    origin: ORIGIN,
+    networkFetch: testCloud({}, []),
+    getOwner: () => 'amy',
+    trashItem: async () => {},
+    showItemInFolder: () => {},
+  });
+  library.getProject = async (_owner, id) => ({ id, name: '分镜' });
+  await library.init();
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+const call = (method: string, path: string, body?: object) =>
+  library.handle(new Request(ORIGIN + path, { method, headers: { 'X-Workspace-Owner': 'amy' }, body: JSON.stringify(body) }));
+const upload = (name: string) =>
+  call('POST', '/api/library/assets', { id: 'a', name, kind: 'image', projectId: 'p', dataUrl: picture(1).dataUrl });
+const content = async () => Buffer.from(await (await call('GET', '/api/library/assets/a/content'))!.arrayBuffer());
+
+test('the clean-up after a start keeps a file that the folder lists in the other form', async () => {
+  await upload('Café');
+  await removeLeftovers(library, 'amy');
+  expect(await content()).toEqual(picture(1).bytes);
+});
+
+test('a rename to the other form of the same name keeps the file', async () => {
+  await upload('Café'.normalize('NFD'));
+  await library.renameAsset('amy', 'a', 'Café'.normalize('NFC'));
+  expect(await content()).toEqual(picture(1).bytes);
+});
