@@ -23,7 +23,9 @@ const MOMENTS = {
   'the keys are being stored': atStoreWrite('before', KEYS),
   'the keys are stored, the jobs are not': atStoreWrite('before', NEW),
   'the second order is on its way': atRequest('before', CREATE, { skip: 1 }),
+  'a picture is being replaced: the new key is stored, the job is not': atStoreWrite('before', NEW),
 };
+const replaces = (moment: string) => moment.includes('replaced');
 
 async function openAssets(app: App, project: string): Promise<Frame> {
   const page = await openScript(app, project);
@@ -63,9 +65,15 @@ async function generate(page: Frame): Promise<void> {
   await page.waitForSelector('#studioGenerateImages:enabled');
 }
 
+async function replaceFirst(page: Frame): Promise<void> {
+  await press(page, '.studio-asset-open');
+  await press(page, '#studioImageSettings footer button', '重新生成此版本');
+  await press(page, '#siteConfirmDialog button', '开始生图');
+}
+
 const states = (page: Frame) => page.$$eval('.asset', cards => cards.map(card => card.getAttribute('data-image-state')));
 
-/** Presses the button again for orders that never arrived. Then checks that each asset's picture was paid for only once. */
+/** Presses the button again for orders that never arrived. Then checks that each picture was paid for only once. */
 async function finish({ app, until }: Kills, page: Frame, project: string): Promise<void> {
   const settled = async () => (await states(page)).every(state => state === 'done' || state === 'failed');
   for (let presses = 0; presses < 2; presses++) {
@@ -79,7 +87,8 @@ async function finish({ app, until }: Kills, page: Frame, project: string): Prom
   const { images, accounts } = app.cloud.inside;
   const jobs = [...images.jobs.values()].filter(job => job.prompt.includes(`《${project}》`));
   const { projectAssets = [] } = await storedDraft(page, project);
-  assert.deepEqual(jobs.map(job => job.prompt).sort(), projectAssets.map(asset => asset.imagePrompt).sort(), project);
+  const pictures = projectAssets.flatMap(asset => (asset.previousImage ? [asset, asset.previousImage] : [asset]));
+  assert.deepEqual(jobs.map(job => job.prompt).sort(), pictures.map(picture => picture.imagePrompt).sort(), project);
   const charges = [...accounts.entries.values()].filter(entry => entry.kind === 'consume');
   assert.deepEqual(charges.map(charge => charge.about).sort(), [...images.jobs.values()].map(job => job.jobId).sort());
 }
@@ -101,16 +110,21 @@ export default {
 
     await kills.run({
       moments: MOMENTS,
-      async prepare({ number }) {
+      async prepare({ number, moment }) {
         project = `killed-${number}`;
         page = await createProjectWithAssets(app, project);
+        if (replaces(moment)) await finish(kills, page, project);
       },
-      work: () => generate(page),
+      work: ({ moment }) => (replaces(moment) ? replaceFirst(page) : generate(page)),
       async resume() {
         page = await openAssets(app, project);
       },
-      check: () => finish(kills, page, project),
+      async check({ moment }) {
+        await finish(kills, page, project);
+        const replaced = (await storedDraft(page, project)).projectAssets?.some(asset => asset.previousImage);
+        assert.equal(replaced, replaces(moment));
+      },
     });
-    tools.tell(`${app.cloud.inside.images.jobs.size} pictures for as many assets, each paid once`);
+    tools.tell(`${app.cloud.inside.images.jobs.size} pictures, each paid once`);
   },
 } satisfies Journey;

@@ -66,6 +66,8 @@ export async function restorePrevious(operation: ImageOperation, asset: StudioAs
   const notice = await changeImage(operation, asset, () => {
     asset.previousImage = imageFields(asset);
     setImageFields(asset, previous);
+    // The old value belongs to the job of the replaced picture. With it, the next run could bring that picture back.
+    asset.imageResetNonce = crypto.randomUUID();
   });
   operation.host.message(`已恢复上一张图片，两个版本的文件与任务均保留。${notice}`);
 }

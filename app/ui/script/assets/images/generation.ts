@@ -45,8 +45,8 @@ interface Plan {
   result: StudioImageResult | undefined;
   prompt: string;
   base: StudioAsset | undefined;
-  /** Part of the job's key, and saved in the asset. An expired image needs a new value: the old key would start no new job. */
-  resetNonce: string | undefined;
+  /** Part of the job's key, and saved in the asset, so that the next run finds this job. A new value starts a new job. */
+  nonce: string | undefined;
 }
 
 /** The picture of a base character. It is read and uploaded once per run, even if several versions use it. */
@@ -66,24 +66,17 @@ interface KeyInputs {
   referenceKey: string;
   styleRef: StyleRef | null;
   options: StudioImageOptions;
-  /** Set for a run that replaces pictures. */
-  runNonce: string | undefined;
 }
 
-async function jobKey(
-  { asset, result, prompt, base, resetNonce }: Plan,
-  { referenceKey, styleRef, options, runNonce }: KeyInputs,
-) {
+async function jobKey({ asset, result, prompt, base, nonce }: Plan, { referenceKey, styleRef, options }: KeyInputs) {
   const keyOf = async (text: string) => `${asset.id}:${await sha256(text)}`;
   const sameOptions =
     result?.ratio === options.ratio && result.resolution === options.resolution && result.steps === options.steps;
-  if (!runNonce && !base && sameOptions && !result.expired) {
+  if (!base && sameOptions && nonce === asset.imageResetNonce) {
     // Keys of earlier versions of the program left the options out.
     const inputs = styleRef ? [prompt, referenceKey, styleRef] : [prompt, referenceKey];
     if (asset.imageKey === (await keyOf(styleRef || referenceKey ? JSON.stringify(inputs) : prompt))) return asset.imageKey;
   }
-  // When a character version's picture has failed, make a new job instead of a retry: the uploaded base picture may have expired.
-  const nonce = runNonce ?? (base && result?.error ? crypto.randomUUID() : resetNonce);
   return keyOf(JSON.stringify([prompt, referenceKey, styleRef, options, ...(nonce ? [nonce] : [])]));
 }
 
@@ -164,7 +157,7 @@ async function recordJobs({ host, feedback }: ImageRun, jobs: Job[], replace: bo
   const undos: Undo[] = jobs.map(({ asset }) => remember(asset, ...IMAGE_FIELDS, 'previousImage', 'imageResetNonce'));
   const record = () => {
     let withdrawn = 0;
-    for (const { asset, key, prompt, identity, resetNonce } of jobs) {
+    for (const { asset, key, prompt, identity, nonce } of jobs) {
       const dependents = invalidateCharacterDependents(draft, asset);
       undos.push(dependents.undo);
       withdrawn += dependents.count;
@@ -174,7 +167,7 @@ async function recordJobs({ host, feedback }: ImageRun, jobs: Job[], replace: bo
       }
       asset.imageKey = key;
       asset.imagePrompt = prompt;
-      if (resetNonce) asset.imageResetNonce = resetNonce;
+      if (nonce) asset.imageResetNonce = nonce;
       if (!identity) continue;
       asset.identityGenerationReference = identity.key;
       delete asset.identityApprovedImage;
@@ -219,13 +212,11 @@ export async function generate(run: ImageRun, chosen: readonly StudioAsset[], re
   if (!options.size) throw new Failure(`当前生图模型或清晰度不支持剧本画幅 ${ratio}，请调整画幅或清晰度后重试`);
   const plans = targets.map((asset): Plan => {
     const result = results.get(asset.imageKey);
-    return {
-      asset,
-      result,
-      prompt: studioImagePrompt(draft, asset),
-      base: characterReference(draft, asset),
-      resetNonce: result?.expired ? crypto.randomUUID() : asset.imageResetNonce,
-    };
+    const base = characterReference(draft, asset);
+    // When a character version's picture has failed, make a new job instead of a retry: the uploaded base picture may have expired.
+    const isNew = replace || result?.expired || (base && result?.error);
+    const nonce = isNew ? crypto.randomUUID() : asset.imageResetNonce;
+    return { asset, result, prompt: studioImagePrompt(draft, asset), base, nonce };
   });
   for (const plan of plans) checkPlan(plan, composer);
   const identities = await readIdentities(run, plans);
@@ -234,7 +225,7 @@ export async function generate(run: ImageRun, chosen: readonly StudioAsset[], re
   if (!(await confirmRun(plans.length, composer.studioPrice(), replace, identities.size > 0))) return host.message('');
   guard();
 
-  const inputs = { styleRef: styleReference(draft), options, runNonce: replace ? crypto.randomUUID() : undefined };
+  const inputs = { styleRef: styleReference(draft), options };
   const jobs: Job[] = [];
   for (const plan of plans) {
     const identity = identities.get(plan.base);

@@ -110,6 +110,44 @@ describe('a run', () => {
     expect(jobs.map(job => job.key)).toEqual([saved]);
   });
 
+  it('makes the new picture although its first submission was refused or its job has failed', async () => {
+    const base = asset('林雪');
+    const red = versionOf(base, '红衣');
+    const { run, page, jobs, end } = studio([base, red]);
+    await generate(run, [base]);
+    end();
+    page.generateStudioAssets.mockRejectedValueOnce(new Error('请稍后'));
+    await expect(generate(run, [base], true)).rejects.toThrow('请稍后');
+    await generate(run, [base]);
+    end({ error: '失败' });
+    await generate(run, [base]);
+    end();
+    const [old, ...replacing] = jobs.map(job => job.key);
+    expect(replacing).toEqual([base.imageKey, base.imageKey]);
+    expect(base.previousImage?.imageKey).toBe(old);
+
+    await uploadImage(run, base, png('face'));
+    await generate(run, [red]);
+    end({ error: '失败' });
+    page.generateStudioAssets.mockRejectedValueOnce(new Error('请稍后'));
+    await expect(generate(run, [red])).rejects.toThrow('请稍后');
+    await generate(run, [red]);
+    expect(jobs.at(-1)).toMatchObject({ key: red.imageKey, pending: true });
+  });
+
+  it('makes a new picture if the restored one has been deleted on the image page', async () => {
+    const one = asset('林雪');
+    const { run, jobs, end } = studio([one]);
+    await generate(run, [one]);
+    end();
+    await generate(run, [one], true);
+    end();
+    await restorePrevious(run, one);
+    jobs.shift();
+    await generate(run, [one]);
+    expect(jobs.map(job => job.pending)).toEqual([false, true]);
+  });
+
   it('retries a failed job with the same key, even an old short key, until the inputs change', async () => {
     const one = asset('林雪');
     const { run, draft, jobs, options, end } = studio([one]);
