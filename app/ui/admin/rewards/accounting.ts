@@ -42,17 +42,16 @@ export function createAccounting(redraw: () => void) {
     books: {} as Reply,
     noUsersText: '等待读取用户列表',
     status: { text: '正在核验管理员权限…' } as Message,
-    busy: false,
   };
+  let reading: Promise<void> | undefined;
 
   function tell(status: Message): void {
     state.status = status;
     redraw();
   }
 
-  async function read(chosen = state.chosen): Promise<void> {
-    if (state.busy) return;
-    Object.assign(state, { chosen, busy: true });
+  async function readBooks(chosen: string): Promise<void> {
+    state.chosen = chosen;
     tell({ text: '正在读取账务…' });
     try {
       const reply = await request<Reply>(withQuery(REWARDS_PATH, { q: state.search, username: chosen }), {
@@ -76,8 +75,15 @@ export function createAccounting(redraw: () => void) {
       state.noUsersText = '暂未读取到用户列表';
       state.status = { text: [405, 410].includes(status) ? NOT_OPENED : messageOf(withUserMessage(error)), kind: 'fail' };
     }
-    state.busy = false;
     redraw();
+  }
+
+  /** Does nothing while another read is running. */
+  function read(chosen = state.chosen): Promise<void> {
+    reading ??= readBooks(chosen).finally(() => {
+      reading = undefined;
+    });
+    return reading;
   }
 
   return {
@@ -86,6 +92,11 @@ export function createAccounting(redraw: () => void) {
     redraw,
     tell,
     read,
+    /** Reads again after a read that is already running: that one may have begun before an action was booked. */
+    async refresh(): Promise<void> {
+      await reading;
+      await read();
+    },
     end() {
       ending.abort();
       state.books = {};

@@ -191,7 +191,7 @@ export function openAction(
     onClose() {
       accounting.signal.removeEventListener('abort', dialog.close);
       // If the outcome is unknown, the account's records show whether the action was booked.
-      if (confirmed || journal.read()) void accounting.read();
+      if (confirmed || journal.read()) void accounting.refresh();
     },
   });
   accounting.signal.addEventListener('abort', dialog.close);
