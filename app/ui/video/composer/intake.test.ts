@@ -3,7 +3,7 @@ import { collectDataTransferFiles } from '../files/dropped.ts';
 import { placeCaretAtEnd } from './caret.ts';
 import { allocateImageNamesForList, uploadFiles } from './image-uploads.ts';
 import { removeImage } from './images.tsx';
-import { handlePromptPasteEvent } from './intake.ts';
+import { handlePromptFiles, handlePromptPasteEvent } from './intake.ts';
 import { uploadReferenceMedia } from './media-uploads.ts';
 import { exportPromptFromEditor } from './prompt-text.ts';
 import { composer } from './state.ts';
@@ -36,6 +36,14 @@ test.each([
   expect(handlePromptPasteEvent(paste as unknown as ClipboardEvent, editor, 'main')).toBe(false);
   expect([paste.defaultPrevented, exportPromptFromEditor(editor)]).toEqual([true, `甲${pasted}`]);
   expect(editor.textContent?.endsWith(' ')).toBe(true);
+});
+
+test('a text file may be encoded as GBK, and one that can’t be decoded counts as failed', async () => {
+  editor.replaceChildren();
+  const files = [[0xd3, 0xea, 0xd2, 0xb9], [0xff]].map((bytes, index) => new File([new Uint8Array(bytes)], `${index}.txt`));
+  await handlePromptFiles(files);
+  expect(exportPromptFromEditor(editor)).toBe('雨夜');
+  expect(document.querySelector('#statusLine')?.textContent).toContain('已导入文本文档：成功 1 个，失败 1 个');
 });
 
 test('a file that is dropped twice is taken once, and files of a dropped folder keep their paths', async () => {

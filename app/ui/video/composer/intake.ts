@@ -1,6 +1,7 @@
 // Files and texts that are picked, dropped or pasted into a prompt. Documents are inserted as text. Pictures and clips become
 // references.
-import { Failure, messageOf } from '../../../rules/failure.ts';
+import { decodeText } from '../../../rules/bytes.ts';
+import { messageOf } from '../../../rules/failure.ts';
 import { isObject, stringOf } from '../../../rules/records.ts';
 import { assetMediaType } from '../assets/helpers.ts';
 import { assetLibrary } from '../assets/state.ts';
@@ -39,13 +40,7 @@ export function insertPlainTextAtRange(text: string, range?: Range | null): void
   if (root) insertPlainTextAtRangeInto(root, text, range);
 }
 
-const readFileText = (file: File): Promise<string> =>
-  new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => reject(reader.error ?? new Failure('读取文本文档失败'));
-    reader.readAsText(file);
-  });
+const readFileText = async (file: File): Promise<string> => decodeText(new Uint8Array(await file.arrayBuffer()));
 
 async function insertTextFilesIntoEditor(files: readonly File[], range?: Range | null): Promise<IntakeCounts> {
   const scope = projectEditorScope();
