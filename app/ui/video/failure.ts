@@ -2,8 +2,6 @@ import { Failure, type FailureFields } from '../../rules/failure.ts';
 
 /** What an error of the video page contains besides its message. */
 interface VideoFailureFields extends FailureFields {
-  /** The reply's `error` as it was sent. */
-  error?: unknown;
   /** The task's id from the reply. A refusal can contain one, too. */
   taskId?: string;
   /** True if the request itself succeeded, but the reply reports a failed generation. */
@@ -21,7 +19,6 @@ interface VideoFailureFields extends FailureFields {
 }
 
 export class VideoFailure extends Failure {
-  declare error?: unknown;
   declare taskId?: string;
   declare generationFailed?: boolean;
   declare stage?: string;
