@@ -1,7 +1,8 @@
-import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:net';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, it } from 'vitest';
 import { lockInstance } from './instance.ts';
 
@@ -44,4 +45,27 @@ it.skipIf(process.platform === 'win32')('replaces the socket that a killed insta
   server.close();
   writeFileSync(file, '');
   expect(await lockInstance(places, () => true)).not.toBeNull();
+});
+
+it.skipIf(process.platform === 'win32').each([
+  'instance.sock/socket',
+  'instance.sock', // of an older version
+])('gives way to a faster start that has already replaced the old %s', async old => {
+  const places = folders();
+  const address = join(places.userData, old);
+  mkdirSync(dirname(address), { recursive: true });
+  const waiting: Socket[] = [];
+  const ended = createServer(socket => void waiting.push(socket)).listen(address);
+  await once(ended, 'listening');
+
+  const starts = [1, 2].map(() => lockInstance(places, () => true));
+  await expect.poll(() => waiting.length).toBe(2);
+  waiting[0]?.destroy();
+  const first = await Promise.race(starts);
+  waiting[1]?.destroy();
+  expect((await Promise.all(starts)).filter(Boolean)).toEqual([first]);
+
+  first?.release();
+  expect(readdirSync(places.userData)).toEqual([]);
+  ended.close();
 });
