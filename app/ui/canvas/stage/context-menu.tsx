@@ -113,8 +113,8 @@ export function installContextMenu(host: InputHost, pointer: PointerInput): Cont
     if (isTyping(event.target) || !host.takesInput()) return;
     event.preventDefault();
     pointer.cancel();
-    // The menu key applies to the selected card, wherever the pointer is.
-    const chosen = event.button === 2 ? undefined : editor.single;
+    // The menu key applies to the selected card, wherever the pointer is. On macOS, Ctrl and the left button are a right click.
+    const chosen = event.button === 2 || event.ctrlKey ? undefined : editor.single;
     const target = targetOf(chosen ? (host.cards.elementOf(chosen.id) ?? null) : event.target, editor);
     const at = chosen ? host.view.onScreen(chosen) : pointOf(event);
     isOpen = true;
