@@ -11,6 +11,7 @@ import { Select } from '../../../kit/design/select.tsx';
 import { Tabs } from '../../../kit/design/tabs.tsx';
 import { type BatchRecord, hasTasks } from '../records/batch.ts';
 import { isUnreadyModel, modelChoicesOf } from '../run/model-dialog.tsx';
+import type { BatchRun } from '../run/run.ts';
 import type { BatchSession } from '../session.ts';
 import type { BatchSource } from '../source.ts';
 import type { ApiKind, BatchApiPicker } from '../splitting/api-picker.ts';
@@ -186,11 +187,11 @@ function fallbackEntries({ fallbackModel = '', fallbackResolution = '' }: BatchR
   return { entries: listed ? entries : [...entries, chosen], chosen };
 }
 
-export function FallbackSection({ batch, session, disabled }: Omit<Props, 'source'> & { disabled: boolean }): VNode {
-  const { entries, chosen } = fallbackEntries(batch, session.catalog);
+export function FallbackSection({ batch, run, disabled }: { batch: BatchRecord; run: BatchRun; disabled: boolean }): VNode {
+  const { entries, chosen } = fallbackEntries(batch, run.session.catalog);
   const choose = (value: string) => {
     const { model = '', resolution = '' } = entries.find(entry => entry.value === value) ?? {};
-    session.edit(() => Object.assign(batch, { fallbackModel: model, fallbackResolution: resolution }));
+    run.chooseFallback(model, resolution);
   };
   return (
     <section class="batch-backup">

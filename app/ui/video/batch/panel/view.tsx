@@ -137,7 +137,7 @@ function Footer(props: PanelProps): VNode {
 }
 
 export function Panel(props: PanelProps): VNode {
-  const { panelState, project, hasOpenTasks, session, source, panel, openLibrary } = props;
+  const { panelState, project, hasOpenTasks, session, source, run, panel, openLibrary } = props;
   const { batch, busy, running } = panelState;
   const projectLine = `${project} · 使用本项目素材，视频自动保存到本项目`;
   // As soon as there are shots, scroll down to the range: in a low window it would be out of view.
@@ -179,7 +179,7 @@ export function Panel(props: PanelProps): VNode {
       </header>
       <div class={BATCH_PANEL.body} ref={body}>
         <SourceSection batch={batch} session={session} source={source} openLibrary={openLibrary} />
-        <FallbackSection batch={batch} session={session} disabled={busy || (running && hasOpenTasks)} />
+        <FallbackSection batch={batch} run={run} disabled={busy || (running && hasOpenTasks)} />
         <RangeSection panelState={panelState} session={session} />
       </div>
       <Footer {...props} />

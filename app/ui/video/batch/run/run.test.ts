@@ -50,6 +50,24 @@ test.each<[left: string, status: string, Partial<BatchRecord>, isRunning: boolea
   expect(run.isRunning(batch)).toBe(false);
 });
 
+test.each(['', 'c'])('after the backup model was changed to "%s", none is tried before the next start', choice => {
+  authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
+  const session = new BatchSession();
+  session.load(freshBatch('demo', '', SETTINGS));
+  const batch: BatchRecord = { ...freshBatch('demo', '', SETTINGS), shots: structuredClone(SHOTS), fallbackModel: 'b' };
+  session.replace(batch);
+  const failed = { localId: 't', status: 'failed', projectId: '', options: {}, automationReferences: { batchId: batch.id } };
+  taskList.set({ tasks: [failed as unknown as VideoTaskRecord] });
+  const run = new BatchRun(session, () => {});
+  const isTried = () => session.attempts(batch).dueForFallback().length > 0;
+  run.setRunning(batch, true);
+  const before = isTried();
+  run.chooseFallback(choice, '');
+  const after = isTried();
+  run.setRunning(batch, true);
+  expect([before, after, isTried()]).toEqual([true, false, choice !== '']);
+});
+
 test('replacing a batch switches it off, unless this page still has work to do for it', () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   const old: BatchRecord = { ...freshBatch('demo', '', SETTINGS), shots: structuredClone(SHOTS) };

@@ -209,6 +209,17 @@ export class BatchRun {
     this.redraw();
   }
 
+  /**
+   * Stores the user's choice of a backup model. It applies from the next start. A batch that is still on tries no backup model
+   * until then: the user no longer wants the old one, and the new one would be paid for all earlier failures without a click.
+   */
+  chooseFallback(fallbackModel: string, fallbackResolution: string): void {
+    this.session.edit(batch => {
+      if (this.session.controls(batch).running) changeControl(batch.owner, batch.id, { fallbackModel: '' });
+      Object.assign(batch, { fallbackModel, fallbackResolution });
+    });
+  }
+
   /** Switches the run off and never throws, because the callers show the user a message of their own. */
   abandon(batch: BatchRecord): void {
     try {
