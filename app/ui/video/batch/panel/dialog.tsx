@@ -100,7 +100,10 @@ export class BatchDialog {
   private create(): BatchFloatingPanel {
     const { session, run } = this;
     const save = () => void (session.current && session.saveQuietly());
-    window.addEventListener('pagehide', save);
+    window.addEventListener('pagehide', () => {
+      run.reviewUse.commitTyped();
+      save();
+    });
     setInterval(() => this.refresh(), REFRESH_MS);
     setInterval(() => void prepareNextShot(run), NEXT_SHOT_MS);
     return new BatchFloatingPanel({

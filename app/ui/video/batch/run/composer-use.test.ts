@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { ComposerUse, HeldFocus } from './composer-use.ts';
+import { composerPanel } from './composer-content.ts';
+import { AreaUse, HeldFocus } from './composer-use.ts';
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 });
@@ -16,7 +17,7 @@ test.each<[events: string[], selector: string, seconds: number]>([
   [['compositionstart', 'compositionupdate'], 'textarea', 60],
   [['compositionstart', 'compositionend'], 'textarea', 5],
 ])('after %j in %s the composer is in use for %i s', (events, selector, seconds) => {
-  const use = new ComposerUse();
+  const use = new AreaUse(composerPanel);
   for (const type of events) document.querySelector(selector)?.dispatchEvent(new Event(type, { bubbles: true }));
   vi.setSystemTime(seconds * 1000 - 1);
   expect(use.isActive).toBe(seconds > 0);
@@ -27,7 +28,7 @@ test.each<[events: string[], selector: string, seconds: number]>([
 });
 
 test.each(['change', 'cancel'])('the composer counts as in use while the user chooses files, until the %s event', end => {
-  const use = new ComposerUse();
+  const use = new AreaUse(composerPanel);
   const picker = document.querySelector<HTMLElement>('[type=file]')!;
   picker.dispatchEvent(new Event('click', { bubbles: true }));
   vi.setSystemTime(3_600_000);

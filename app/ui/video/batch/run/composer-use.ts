@@ -1,5 +1,5 @@
-// Shots are shown in the same composer in which the user writes. No shot is shown while the composer is in use, and what the user
-// types must never get into a shot by accident.
+// Shots are shown in the same composer in which the user writes, and preparing a shot disables the fields of the shot review. So a
+// run waits while the user is busy in either, and what the user types must never get into a shot by accident.
 import { isInside, placeCaretAtEnd, setSelectionRange } from '../../composer/caret.ts';
 import { editor } from '../../elements.ts';
 import { composerPanel } from './composer-content.ts';
@@ -9,21 +9,22 @@ const IDLE_AFTER_MS = 5_000;
 const LONGEST_COMPOSITION_MS = 60_000;
 const ACTIVITY_EVENTS = ['pointerdown', 'keydown', 'input', 'drop', 'compositionstart', 'compositionupdate', 'compositionend'];
 
-export class ComposerUse {
+/** Tells whether the user is writing or clicking in one area of the page. */
+export class AreaUse {
   private touchedAt = Number.NEGATIVE_INFINITY;
   private isComposing = false;
   /** No shot may be shown while the user is choosing files: the files would be added to that shot. */
   private isChoosingFiles = false;
 
-  constructor() {
+  constructor(private readonly area: () => Element | null) {
     const touch = ({ type, target }: Event) => {
-      if (!(target instanceof Node) || !composerPanel()?.contains(target)) return;
+      if (!(target instanceof Node) || !area()?.contains(target)) return;
       this.touch();
       if (type.startsWith('composition')) this.isComposing = type !== 'compositionend';
     };
     for (const type of ACTIVITY_EVENTS) document.addEventListener(type, touch, true);
     const choose = ({ type, target }: Event) => {
-      if (!(target instanceof HTMLInputElement) || target.type !== 'file' || !composerPanel()?.contains(target)) return;
+      if (!(target instanceof HTMLInputElement) || target.type !== 'file' || !area()?.contains(target)) return;
       this.isChoosingFiles = type === 'click';
       this.touch();
     };
@@ -35,9 +36,18 @@ export class ComposerUse {
   }
 
   get isActive(): boolean {
+    if (!this.area()) return false;
     if (this.isChoosingFiles) return true;
     // `abs`: if the clock was set back, the run would otherwise wait until the clock has caught up.
     return Math.abs(Date.now() - this.touchedAt) < (this.isComposing ? LONGEST_COMPOSITION_MS : IDLE_AFTER_MS);
+  }
+
+  /** Leaves the focused field and returns to it. Otherwise the field wouldn't report what the user has typed so far. */
+  commitTyped(): void {
+    const field = document.activeElement;
+    if (!(field instanceof HTMLElement) || !this.area()?.contains(field)) return;
+    field.blur();
+    field.focus({ preventScroll: true });
   }
 }
 

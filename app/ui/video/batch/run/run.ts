@@ -32,6 +32,7 @@ import { changeControl, giveUpTasks, readControl, StoredBatch } from '../records
 import type { BatchSession } from '../session.ts';
 import { assetIdOf, shotOfCard } from './card-edit.ts';
 import type { ComposerValue } from './composer-content.ts';
+import { AreaUse } from './composer-use.ts';
 import { BatchGate } from './gate.ts';
 import { BatchSubmitPreview } from './submit-preview.ts';
 
@@ -65,6 +66,8 @@ export class BatchRun {
   readonly preview: BatchSubmitPreview;
   /** Shows a shot to the user, who may then change what it refers to. */
   review: (shot: BatchShot) => void = () => {};
+  /** Knows whether the user is busy in the shot review. */
+  readonly reviewUse = new AreaUse(() => document.querySelector('#batchReviewDialog'));
   /** Aborts the preparation of a shot. Undefined while no shot is being prepared. */
   preparation: AbortController | undefined;
   /** The run whose shots this page prepares. Undefined again after the user has been told that the run has ended. */

@@ -17,7 +17,7 @@ import { taskIsActive } from '../../tasks/activity.ts';
 import { batchIdOf } from '../../tasks/batch-references.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { isOnScreen } from '../on-screen.ts';
-import { ComposerUse, HeldFocus } from './composer-use.ts';
+import { AreaUse, HeldFocus } from './composer-use.ts';
 import {
   type ComposerValue,
   composerFingerprint,
@@ -78,7 +78,7 @@ export class BatchSubmitPreview {
   /** Edits that couldn't be written into their task yet, for example during an upload. By the task's local id. */
   private readonly pendingEdits = new Map<string, ComposerValue>();
   private timer: ReturnType<typeof setInterval> | undefined;
-  private readonly use = new ComposerUse();
+  private readonly use = new AreaUse(composerPanel);
 
   constructor(private readonly host: PreviewHost) {
     onViewChange(shown => shown || this.clear());
