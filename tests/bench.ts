@@ -11,7 +11,7 @@ export interface Line {
   /** "≤ 1.3" or "≥ 0.9". */
   aim: string;
   unit?: string;
-  /** The two figures behind a ratio, for the reader. */
+  /** More about the result, such as the two figures behind a ratio. */
   detail?: string;
 }
 

@@ -136,7 +136,7 @@ const never = () => new Promise<never>(() => {});
 
 export interface Page extends PageModules {
   readonly dead: boolean;
-  /** How often the list was drawn, and how many database transactions have completed. */
+  /** How often the list had to be drawn again, and how many database transactions have completed. */
   drawn: number;
   written: number;
   diskFull: boolean;

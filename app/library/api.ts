@@ -255,7 +255,7 @@ async function asset(
   return method === 'PUT' ? save(library, request, owner, id) : unsupported();
 }
 
-/** A page may still show another account's list. So a change must name the account whose list the user saw. */
+/** Refuses a request that doesn't name the account whose list the user saw. The page may still show another account's list. */
 function requireOwner(request: Request, message: string): void {
   if (!request.headers.has('x-workspace-owner')) throw refused(message, 409);
 }

@@ -1,6 +1,6 @@
 /**
- * Removes what a stopped program left in the user's folders: temporary files, unused files of Skills, and the old names of
- * renamed files. A file is removed only if it is certain that nobody needs it.
+ * Removes what a stopped program left in the user's folders: temporary files, unused files of Skills, and the second names of
+ * files that it was renaming. A file is removed only if it is certain that nobody needs it.
  */
 import { lstat, readdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
@@ -31,8 +31,9 @@ async function isSameContent(one: string, other: string): Promise<boolean> {
 }
 
 /**
- * Removes the old name of a file if the program stopped while renaming it. The file then has two names, and the catalog has only
- * the new one. So a file that isn't in the catalog is removed if the catalog has a file with the same content in the same folder.
+ * Removes the second name of a file if the program stopped while renaming it. The file then has its old and its new name, and the
+ * catalog has only one of them. So a file that isn't in the catalog is removed if the catalog has a file with the same content in
+ * the same folder.
  */
 async function removeSecondName(library: MediaLibrary, owner: string, catalog: Catalog, asset: LibraryAsset, file: string) {
   const stored = versionsOf(asset).filter(version => version.relative);

@@ -12,7 +12,7 @@ import type { MessageBox, NativeDialogs } from '../shell/types.ts';
 import { updateProjectPaths, isThere } from './project-places.ts';
 
 export interface LibraryPlaces {
-  /** The default library, for a computer that has none yet. */
+  /** The folder of the default library. It is created if this computer has no library yet. */
   root: string;
   /** The user's desktop, which has the default library in it. */
   desktop?: string;

@@ -26,7 +26,7 @@ const PROBE_MS = 15_000;
 interface ConnectionProbe {
   reachable: boolean;
   elapsedMs: number;
-  /** Missing when no reply came. */
+  /** Missing if no reply came, or one that isn't JSON. */
   status?: number;
   code?: string;
   category?: string;

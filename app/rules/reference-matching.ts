@@ -18,7 +18,7 @@ export interface MatchResult<A extends Matchable> {
   issues: { name: string; status: 'missing' | 'ambiguous'; candidates: string[] }[];
 }
 
-/** "@{名称}", "@名称" and "名称=@"; the last may have spaces in its name. */
+/** Matches "@{名称}", "@名称" and "名称=@". The name may have spaces, except in "@名称". */
 const REFERENCE = new RegExp(
   `@\\{([^}\\r\\n]+)\\}|@([^${delimiterClass}]+)|((?:[^${delimiterClass}]|[^\\S\\r\\n])+?)\\s*=\\s*@`,
   'g',

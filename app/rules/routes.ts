@@ -30,7 +30,7 @@ interface PageRoute {
   readonly frame: 'page' | 'project' | 'view';
   /** The page works in a project, although one frame serves all projects. */
   readonly ofProject?: true;
-  /** The page no longer exists. Its addresses lead to the assets of the image page. */
+  /** The feature has moved. In the workspace, its addresses open the assets of the image page. */
   readonly retired?: true;
 }
 

@@ -37,7 +37,10 @@ export interface StyleEntry extends StyleRef {
   promptNames?: StylePrompts;
 }
 
-/** Used until the cloud's own catalog has been read. The id "none" means that no preset is chosen. */
+/**
+ * Pages show this list until they have read the cloud's catalog. Drafts contain ids from this list, so never remove an id: such a
+ * draft would be refused as invalid. The id "none" means that no preset is chosen.
+ */
 export const STYLE_CATALOG: readonly StyleEntry[] = (
   [
     ['none', '跟随剧本', '以剧本世界观为准'],
@@ -97,7 +100,7 @@ export function styleReference(draft: Styled): StyleRef | null {
   return choice?.type === 'preset' && choice.id !== 'none' ? { id: choice.id, version: choice.version } : null;
 }
 
-/** A custom style's words for one purpose; empty for a preset, whose words the cloud adds. */
+/** Returns a custom style's base prompt and its prompt for one purpose. Empty for a preset: the cloud adds a preset's prompts. */
 export function customStyleText(draft: Styled, purpose: StylePurpose): string {
   const choice = validateStyleChoice(draft?.studio?.styleChoice);
   return choice?.type === 'custom' ? [choice.prompts.base, choice.prompts[purpose]].filter(Boolean).join('\n') : '';

@@ -74,7 +74,7 @@ const kdialog: NativeDialogs = {
       await runProgram('kdialog', [...title, kind, textOf(box)]);
       return 0;
     }
-    // kdialog has three buttons at most: the default one, another one, and the one that also counts when the dialog is closed.
+    // kdialog has three buttons at most. Enter presses the first one, and closing the dialog counts as the last one.
     const order = box.buttons.map((_label, index) => index).filter(index => index !== box.cancelId);
     const labels = ['--yes-label', box.buttons[order[0] ?? 0] ?? '', '--no-label', box.buttons[order[1] ?? box.cancelId] ?? ''];
     const more = order.length > 1 ? ['--cancel-label', box.buttons[box.cancelId] ?? ''] : [];

@@ -134,7 +134,7 @@ export function installGuards(options: GuardOptions): () => void {
   window.on('gone', () => {
     const now = Date.now();
     crashes = [...crashes.filter(at => now - at < CRASH_RELOAD_LIMIT.withinMs), now];
-    // After the reload, the workspace opens its pages again.
+    // After the reload, the workspace shows the same page again, because the address names it.
     if (crashes.length <= CRASH_RELOAD_LIMIT.count) loadWorkspace(isTrusted(window.url(), origin) ? window.url() : `${origin}/`);
   });
 

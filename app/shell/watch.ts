@@ -3,9 +3,9 @@ import type { Page } from './page.ts';
 import type { ProcessGone } from './types.ts';
 
 const PING_EVERY_MS = 3000;
-/** Unanswered pings after which the page counts as unresponsive. */
+/** Ping intervals without an answer after which the page counts as unresponsive. */
 const HUNG_AFTER_PINGS = 2;
-/** Unanswered pings before the first call of `stuck`, and between later calls. */
+/** Ping intervals without an answer before the first call of `stuck`, and between later calls. */
 const STUCK_AFTER_PINGS = 20;
 const STUCK_REPEAT_PINGS = 40;
 const FORGET_CONSOLE_MS = 60_000;
@@ -39,7 +39,7 @@ export function watchPage({ protocol, ended }: Browser, page: Page, tell: Watche
   });
   protocol.send('Target.setDiscoverTargets', { discover: true }).catch(() => {});
 
-  // Count missed pings, not time: while the computer sleeps, only one is missed.
+  // Count intervals, not time: however long the computer sleeps, only one is counted.
   const tick = setInterval(async () => {
     if (answered !== question) {
       missed++;

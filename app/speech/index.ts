@@ -29,7 +29,10 @@ export function validateSpeech(value: unknown): SpeechRequest {
   return { action, text, voice, rate, volume };
 }
 
-/** PowerShell needs the script as a real file. For a packed application, that file is in the unpacked folder beside it. */
+/**
+ * PowerShell needs the script as a real file. If the program's files were packed as `app.asar`, the script would be in the folder
+ * `app.asar.unpacked` beside it. Releases aren't packed in this way.
+ */
 export const speechScriptPath = (root: string): string =>
   join(
     root.replace(`${sep}app.asar${sep}`, `${sep}app.asar.unpacked${sep}`).replace(/app\.asar$/, 'app.asar.unpacked'),

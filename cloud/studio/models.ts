@@ -1,5 +1,6 @@
-// The reasoning models, and which of them answers an account's request. The user can choose a model for each purpose. Without a
-// choice, the one for the purpose "reasoning" applies. A route is a choice for one task in one project, and comes first.
+// The reasoning models, and which of them answers an account's request. If the request names a model, that one answers. Otherwise
+// the user's choices decide: first the choice for this task in this project (a route), then the one for the purpose, and then the
+// one for the purpose "reasoning".
 import type { InferenceModel } from '../../app/rules/inference-models.ts';
 import { objectOf } from '../../app/rules/records.ts';
 import { type Call, type Json, Refusal, text } from '../core/http.ts';

@@ -10,7 +10,7 @@ const DESCRIPTION = '斗笠客：近景，雨水从笠沿滴落。';
 const CHANGED = '分镜或资产在导入后有变化，请重新导入后再运行。';
 
 export default {
-  title: 'A storyboard corrected after its hand-over keeps its descriptions, and only its new version is paid for',
+  title: 'A storyboard corrected after its hand-over keeps its descriptions, and each shot is paid for once, with its new text',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const [studio, embedded] = await handOverStoryboard(app);

@@ -31,7 +31,7 @@ const isWhite = (colour: number[]) => colour.every(value => value > 240);
 const isBlack = (colour: number[]) => colour.every(value => value < 8);
 
 export default {
-  title: 'Faces are covered on this machine before a video is paid for, in each of the five ways',
+  title: 'A portrait is changed on this machine before its video is paid for, in each of the five masking modes',
   lacks: lacksFaceData,
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });

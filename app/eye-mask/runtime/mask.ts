@@ -1,4 +1,4 @@
-// Masks one reference picture.
+// Masks one reference picture: covers its faces or, in one mode, turns the whole picture upside down.
 import { isMaskMode, UNKNOWN_MODE } from '../../rules/eye-mask.ts';
 import { paintBlackBars, paintSoftBars, paintVeil } from './bars.ts';
 import { rotateWithDeclaration } from './declaration.ts';

@@ -1,6 +1,6 @@
 /**
- * The download folder, whether to ask for it each time, and free names for new files. A new installation asks at the first
- * download.
+ * The download folder, and free names for new files. `askEveryTime` is true until the user has chosen a folder: the next download
+ * asks for one, and later downloads use it without asking.
  */
 import { constants } from 'node:fs';
 import { access, open, stat } from 'node:fs/promises';

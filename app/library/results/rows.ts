@@ -83,7 +83,7 @@ export interface LocalResultRow {
   unavailableReason?: string;
   assetId?: string;
   savedAt?: number;
-  /** True while the file's name still lacks the task number. */
+  /** The task was given a number, and its video isn't saved under it yet. A video that is already saved keeps its name. */
   numberPending?: boolean;
   workVersion?: number;
   workNo?: string;

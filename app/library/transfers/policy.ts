@@ -32,5 +32,5 @@ export function transferPolicy(options: Partial<TransferBudgets> = {}): Readonly
   return Object.freeze(Object.fromEntries(entries) as TransferBudgets);
 }
 
-/** A video transfer may continue after its time limit if at least this many bytes have arrived within that time. */
+/** Saving a finished video may continue after its time limit if at least this many bytes have arrived within that time. */
 export const MIN_PROGRESS_BYTES = 8 * 1024 ** 2;

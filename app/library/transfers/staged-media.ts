@@ -51,7 +51,7 @@ function inlineBytes(dataUrl: string): Uint8Array {
   return Buffer.from(dataUrl.slice(comma + 1), 'base64');
 }
 
-/** Returns the path of the source on the cloud's origin. Other servers are never asked, even if the input names one. */
+/** Returns the path to read on the cloud's origin. A video is read by its task id. Addresses of other servers are refused. */
 function sourcePath({ dataUrl = '', taskId }: StageOptions['input'], kind: string, origin: string): string {
   if (taskId && kind === 'video') return `/api/user/tasks/${encodeURIComponent(taskId)}/content`;
   const known = /^\/[\w/-]+(?:\?version=\d+)?$/.test(dataUrl) && inClass(new Request(origin + dataUrl), 'stagedSource');

@@ -40,7 +40,7 @@ describe('identity', () => {
     expect(roleAfter({ role: 'extra', roleEdited: true }, 'lead')).toEqual(['extra', undefined]);
   });
 
-  it('refuses an incomplete design', () => {
+  it('refuses a design that is incomplete or too long', () => {
     validateAssetDesign(undefined);
     validateAssetDesign({ prompt: '红'.repeat(1800), notes: '补' });
     for (const design of [null, [], { prompt: '红'.repeat(1801), notes: '补' }, { prompt: '以已知描述为准', notes: '补' }])

@@ -1,5 +1,6 @@
 // A route that the user has confirmed for a queue: a shot that has certainly failed is tried again with one backup model, within
 // the user's cost limit. Every attempt reserves its estimated price before it is sent.
+// No screen uses this module: nothing in the program creates such a route.
 import { Failure } from '../failure.ts';
 import { money } from '../prices.ts';
 import { own, setOwn } from '../records.ts';

@@ -127,7 +127,7 @@ export interface WorkflowVideoJob {
   nextSettings?: Partial<VideoRunSettings>;
   request?: VideoSubmitRequest | null;
   taskId?: string;
-  /** The uploaded references and the relay frame of the current attempt. */
+  /** The uploaded references of the current attempt. `relay` tells from which saved video the earlier shot's frame was taken. */
   images?: VideoReference[] | null;
   media?: VideoReference[] | null;
   relay?: object | null;

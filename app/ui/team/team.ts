@@ -39,7 +39,7 @@ export const statusOf = (error: unknown): number | undefined => (error instanceo
 
 export const UNCONFIRMED = '服务器响应无法确认，请重试原操作';
 
-/** A thrown error has a status only if the cloud has answered. Without a status, it is unknown whether a change was made. */
+/** An error without a status means that the cloud gave no readable answer. It is then unknown whether a change was made. */
 export async function request<T>(path: string, options: RequestOptions = {}): Promise<T> {
   try {
     return await requestJson<T>(path, {

@@ -17,7 +17,7 @@ export interface UpdatePauseHooks {
 }
 
 export interface UpdateRestart {
-  /** Passes requests on, but refuses writes while a restart is being prepared. */
+  /** Passes requests on. Writes are refused from the moment when the pages have saved their work until `release` is called. */
   handle(request: Request, dispatch: Fetch): Promise<Response>;
   /** Resolves when the running work has ended and its files are written. Writes stay refused until `release` is called. */
   prepare(options?: { discardUnsaved?: boolean }): Promise<true>;

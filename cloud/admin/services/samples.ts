@@ -1,4 +1,4 @@
-// Sample services: providers for the sample models. The demonstration also gets balance monitors, adaptations and a skill.
+// Sample services: providers for the sample models. With `sampleWorks`, there are also balance monitors, adaptations and a skill.
 import type { ProviderOptions } from '../../../app/rules/video-models.ts';
 import type { Cloud } from '../../index.ts';
 import type { Skills } from '../../library/library.ts';

@@ -100,7 +100,10 @@ export function peopleOf(text: string, known: readonly string[] = []): string[] 
 export const mentioned = (passage: string, people: readonly string[]): string[] =>
   people.filter(name => passage.includes(name)).sort((a, b) => passage.indexOf(a) - passage.indexOf(b));
 
-/** Decides by the title, else by how the text refers to the person, else by characters that are usual in male or female names. */
+/**
+ * A name that ends in a title decides alone: 沈小姐 is female, and 沈医生 gives undefined. For other names, the way in which the
+ * text refers to the person decides, or else characters that are usual in male or female names.
+ */
 export function genderOf(name: string, text: string, people: readonly string[]): 'male' | 'female' | undefined {
   if (new RegExp(`(?:${TITLES})$`).test(name)) return FEMALE.test(name) ? 'female' : MALE.test(name) ? 'male' : undefined;
   const told = linesOf(text)

@@ -116,7 +116,7 @@ export function bindingCandidates(
   return candidates.filter(one => !candidates.some(other => isAliasOf(one, other)));
 }
 
-/** The lines that describe the scene, normalised, each with the label of its section. */
+/** The lines of description and speech, normalised, each with its section's label. Skips declarations and ignored sections. */
 function* bodyLines(source: string): Generator<{ section: string; text: string }> {
   let section = '';
   let skipping = false;

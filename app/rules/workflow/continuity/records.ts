@@ -97,7 +97,7 @@ export interface ContinuityShot {
   speakingCharacters?: NamedAsset[];
   /** The shot's text before names of absent assets were first removed from it. */
   bindingOriginalPrompt?: string;
-  /** The names that were removed. */
+  /** The names of the absent characters and scenes that were removed from the shot. */
   bindingCleanup?: string[];
   firstFrameId?: string;
   lastFrameId?: string;

@@ -230,7 +230,10 @@ export function createImageService(admin: AdminConsole) {
     );
   }
 
-  /** Keeps `savedConfig` while edits are unsaved. Its revision tells the cloud whether another operator has saved since. */
+  /**
+   * Called when the sign-in has ended. Keeps `savedConfig` if there are unsaved edits: its revision tells the cloud whether
+   * another operator has saved since.
+   */
   function forget(): void {
     draft.apiKey = '';
     status = null;

@@ -81,7 +81,7 @@ export function openAgentFund(admin: AdminConsole, studio: string, tell: (messag
     status = { text: open ? RETRY_NOTE : '' };
   }
 
-  /** Returns the funding to send, or null if the operator says that it only repeats the earlier one. */
+  /** Returns the funding to send, or null if the operator doesn't confirm that it is another payment. */
   async function confirmed({ previousFunding: earlier, ...funding }: PendingTeamFunding): Promise<PendingTeamFunding | null> {
     if (!earlier) return funding;
     const before = `账户“${name}”在 ${localTime(earlier.createdAt)} 已充值 ${number(earlier.amount)}。`;

@@ -112,7 +112,10 @@ export class ConsoleData {
     this.modelsLoadedAt = Date.now();
   }
 
-  /** Without `reuse` a running load is stopped, because it may have read data from before the last change. Never throws. */
+  /**
+   * With `reuse`, a running load of the same scope is kept. Any other running load is stopped, because it may have read data from
+   * before the last change. Never throws.
+   */
   loadData({ reuse = false, scope = 'all' }: { reuse?: boolean; scope?: Scope } = {}): Promise<void> {
     if (reuse && this.adminDataLoad?.scope === scope) return this.adminDataLoad.done;
     const load = { scope, done: this.loadAdminData(scope) };

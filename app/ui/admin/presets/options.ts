@@ -1,4 +1,4 @@
-// Ready-made options for the providers that the program knows by name. Every call returns a new record.
+// Ready-made options for the known providers. Every call returns a new record.
 import { Failure } from '../../../rules/failure.ts';
 import { CAIGOU_BASE_URL, LINGHUI_BASE_URL, VINTED_BASE_URL } from '../../../rules/upstream-addresses.ts';
 import type { ModelCallConfig, ProviderOptions, RequestConfig } from '../../../rules/video-models.ts';

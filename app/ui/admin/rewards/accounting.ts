@@ -1,4 +1,4 @@
-// The accounts that a search has found, and the records of the chosen one. Only one request runs at a time.
+// The accounts that a search has found, and the records of the chosen one. While they are being read, further reads are ignored.
 import { messageOf } from '../../../rules/failure.ts';
 import { messageInReply, request, withUserMessage } from '../../kit/request.ts';
 import type { Message } from '../frame/parts.tsx';

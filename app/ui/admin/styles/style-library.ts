@@ -57,7 +57,7 @@ const contentOf = ({ name, description, preview, enabled, prompts, promptNames }
     ...Object.keys(PURPOSES).map(purpose => [prompts[purpose as Purpose] ?? '', promptNames?.[purpose as Purpose] ?? '']),
   ]);
 
-/** A prompt from an archive is named after its folder there, any other after its file. */
+/** A `SKILL.md` in an archive gets the name of its folder. Any other prompt gets the name of its own file. */
 function importedName(fileName: string, candidateName: string): string {
   const name = /\.(?:zip|rar|skill)$/i.test(fileName)
     ? candidateName

@@ -17,7 +17,7 @@ import type { BoardStore } from '../board/store.ts';
 const query = new URLSearchParams(location.search);
 
 export const PROJECT_ID = query.get('project') ?? '';
-/** True if the page shows the boards that were made before there were projects. */
+/** True for the page that shows boards without a project, and the boards of all projects except canvas projects. */
 const IS_LEGACY = query.get('legacy') === '1';
 
 const projects = () => window.DaveduProjects;

@@ -14,7 +14,7 @@ export interface InputHost {
   cards: CardBoxes;
   /** True if a board is shown and no action is running. */
   takesInput(): boolean;
-  /** Runs one action at a time, and shows a failure as a notice. */
+  /** Runs an action, but ignores the call while another action is running. Shows a failure as a notice. */
   run(work: () => unknown): void;
   toast(text: string): void;
   redraw(): void;

@@ -29,7 +29,10 @@ export interface AssistantHost {
   status(text: string, failed?: boolean): void;
   /** Starts something for the user; a failure goes to the status line. */
   attempt(work: () => unknown): Promise<void>;
-  /** Draws everything again from the document: empties the status line, closes the image editor and scrolls to the end. */
+  /**
+   * Draws everything again from the document: empties the status line, closes the image editor, and scrolls to the end or to the
+   * message that is being edited.
+   */
   render(): void;
   /** Draws changed state, without the other effects of `render`. */
   redraw(): void;

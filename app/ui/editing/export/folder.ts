@@ -27,7 +27,7 @@ export async function chooseOutputDirectory(): Promise<FileSystemDirectoryHandle
   return window.showDirectoryPicker({ id: 'rozudovu-editing-output', mode: 'readwrite', startIn: 'videos' });
 }
 
-/** Stops waiting when the job is cancelled, so that a file operation that hangs can't block the export. */
+/** Fails as soon as the job is cancelled. Otherwise the user couldn't cancel an export while a file operation hangs. */
 function exportOperation<T>(operation: Promise<T>, job?: MediaJob): Promise<T> {
   if (!job) return operation;
   operation.catch(() => {});

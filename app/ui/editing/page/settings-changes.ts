@@ -28,7 +28,7 @@ const EPISODES = keys('episodeMode', 'firstEpisodeDuration', 'secondEpisodeDurat
 export function createSettingsChanges({ shell, form, review, progress, preview, sounds, outputs }: Editor, plans: Plans) {
   const { state } = shell;
 
-  /** A hook is the ending of one of the first two episodes. The user can confirm it by typing a valid length for the episode. */
+  /** A hook is the ending of one of the first two episodes. A valid typed length confirms it once the effects are reviewed. */
   function followWithHooks(key: SettingKey, value: ControlValue): void {
     const confirms = () => review.effectsReviewed() && isEpisodeLength(readNumber(value));
     if (key === 'episodeMode') state.hooksConfirmed = [false, false];

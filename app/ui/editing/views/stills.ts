@@ -34,7 +34,7 @@ async function still(file: Blob, at: number, signal: AbortSignal): Promise<strin
   return address;
 }
 
-/** The address of the picture at a time of the clip. Empty until a picture is made; stays empty if the clip can't be read. */
+/** The address of the clip's picture at this time, or empty. After a change, the old picture stays until the new one is made. */
 export function useStill(file: Blob | undefined, seconds: number): string {
   const at = Math.max(0, Math.floor(seconds * 10) / 10);
   const [address, setAddress] = useState(() => (file && made.get(file)?.get(at)) ?? '');

@@ -164,7 +164,7 @@ export class Gallery {
     return this.runResultAction(() => this.deleteImages(this.selectedImages()));
   }
 
-  /** For the expiry notice: saves the images that expire soon or, without a project folder, selects them for a download. */
+  /** Saves the images that expire soon. If the library keeps no files on this computer, selects them for a download instead. */
   async rescueExpiring(): Promise<void> {
     const { session, localSaves } = this.parts;
     const expiring = this.selectableImages().filter(record => isExpiring(record));

@@ -40,7 +40,7 @@ export function imageRetentionText(record: ImageResultRecord, now = Date.now()):
   return joined(expiry <= now ? '服务器临时结果已到期' : until, advice);
 }
 
-/** True if the image isn't saved on this computer and the cloud keeps it for a day at most. */
+/** True if the image is in neither the asset library nor the project's folder, and the cloud keeps it for a day at most. */
 export const isExpiring = (record: ImageResultRecord, now = Date.now()): boolean =>
   isReady(record) && !record.saved && !record.localSaved && !lossReason(record) && expiryOf(record) - now <= 24 * HOUR;
 

@@ -31,7 +31,7 @@ export function readAutomationProject(project: LocalProject, value: unknown): Au
   };
 }
 
-/** Returns this page's own edit of a draft until the library has confirmed it, and otherwise the library's value. */
+/** Returns the edit of a draft that a page has stored and the library hasn't confirmed yet, and otherwise the library's value. */
 export function latestDraft(owner: string, project: string, reply: { revision?: unknown; value?: unknown }): unknown {
   try {
     const { revision, value, synced } = JSON.parse(stored(storedKeys.workflowDraft(owner, project)).get()) as JsonObject;

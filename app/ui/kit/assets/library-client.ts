@@ -53,7 +53,7 @@ interface LibrarySaveDraft {
   key: string;
   owner: string;
   asset: LibraryAsset;
-  /** Stored instead of the asset's `dataUrl`, which would take long to store. Older drafts have the `dataUrl` itself. */
+  /** The asset's file, if the caller gave one. The draft then has no `dataUrl`, which would take long to store. */
   file?: Blob;
 }
 

@@ -108,7 +108,10 @@ export interface DaveduImageComposer {
   retryStudioImage(id: string): Promise<void>;
   /** Doesn't ask the user. `failed` holds one "name：message" for each retry that could not be made. */
   retryStudioImages(run: StudioImageScope & { ids: string[] }): Promise<{ retried: number; failed: string[]; cancelled: false }>;
-  /** Puts the entries into the batch editor. Returns false if the user prefers to keep the batch that is being edited. */
+  /**
+   * Puts the entries into the batch editor. Returns false if the user prefers to keep the batch that is being edited. Called by
+   * the image page itself, not by the studio.
+   */
   useAssets(entries: ScriptAssetEntry[]): Promise<boolean>;
 }
 

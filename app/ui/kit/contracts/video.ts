@@ -1,4 +1,4 @@
-// What the video page offers the canvas, the script workbench and its own project features.
+// What the video page offers to other pages, such as the canvas, and to its own project features.
 import type {
   ReferenceKind,
   SavedVideo,
@@ -104,8 +104,8 @@ export interface WorkflowVideoService {
     run: WorkflowVideoRun,
   ): Promise<PreparedReferences & { relay: { shotId: string; assetId: string; version: number; time: number } | null }>;
   /**
-   * Sends one creation request with the request's key. Calls `isActive` right before sending, and sends nothing if it returns
-   * false or is missing.
+   * Sends one creation request with the request's key. The caller must pass `isActive`: the request is sent only if that returns
+   * true right before the sending.
    * An empty task id means that the outcome isn't known yet: look the key up, and don't send the request again.
    */
   submit(request: VideoSubmitRequest, run: VideoRun, options?: { isActive?: () => boolean }): Promise<{ taskId: string }>;
@@ -133,14 +133,14 @@ export interface DaveduProjectTasks<Task = Record<string, unknown>> {
 
 /**
  * Whether the cloud upscales a task's video, and how far that is. `primary` returns the upscaling job whose video replaces the
- * original, or null.
+ * original, or null if there is none. The status "checking" means that it isn't known yet whether the task has such a job.
  */
 export interface DaveduVideoUpscale<Task = { parentTaskId?: string }> {
   primary(task: Task): { taskId: string; status: string; attempt?: number; contentUrl?: string } | null;
   presentation(task: Task): TaskPresentation | null;
   decorate(task: Task, card: HTMLElement): void;
   poll(): Promise<void>;
-  /** Reads immediately, unless a read is already running. */
+  /** Reads immediately, unless a read is already running or the user can't see the tasks. */
   refresh(): Promise<void>;
 }
 

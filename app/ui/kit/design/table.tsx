@@ -13,7 +13,7 @@ export interface Column<Row> {
   width?: number;
   /** In a table with two lines per row: the column's share of the free space in the first line. */
   share?: number;
-  /** Moves below the other columns when a row is too narrow for all. */
+  /** In a table with the class `two-lined`: moves into a second line of each row when the window is narrow. */
   secondLine?: boolean;
   class?: string;
 }

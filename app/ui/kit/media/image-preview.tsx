@@ -73,7 +73,7 @@ function draw(picture: Picture, state: State): void {
   if (picture === latest) shown?.update(<Preview picture={picture} state={state} />);
 }
 
-/** Shows a picture, in place of one that is already open. Does nothing if it can't be shown. */
+/** Shows a picture, in place of one that is already open. Does nothing if `sourceOf` refuses the picture. */
 export function openWorkspaceImagePreview(picture: string | Blob): void {
   const source = sourceOf(picture);
   if (!source) return;

@@ -13,7 +13,7 @@ function addLogo(): void {
   heading.prepend(Object.assign(make('img', 'davedu-page-logo'), { src: '/playful-davedu.svg', alt: 'Rezove DA' }));
 }
 
-/** The header's area for actions. A documentation page has none, so it is added there. */
+/** Returns the header's area for actions. If the header has none, the area is added. */
 function actionArea(): Element | null {
   const area = document.querySelector('header .top-actions');
   if (area) return area;

@@ -43,7 +43,7 @@ export function episodePartition(episode: StudioEpisode | null | undefined): Epi
 export const canDivideSafely = (episode: StudioEpisode | undefined): boolean =>
   !episode || (!episode.episodeSplit && !hasResults(episode));
 
-/** Whether there is anything to divide: the text isn't confirmed as one episode yet, or is too long for the next step. */
+/** Whether to offer a division into episodes: the text isn't confirmed as one episode yet, or is too long for the next step. */
 export function needsDivision(episode: StudioEpisode | undefined): boolean {
   if (!episodePartition(episode).ready) return true;
   const isTooLong = isTooLongToAdapt(episode) || (episode?.script.length ?? 0) > BATCH_SOURCE_LIMIT;

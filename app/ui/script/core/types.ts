@@ -149,7 +149,7 @@ export interface RequestHolder<Request = StudioRequest> {
   request?: Request;
   /** The last request that ended without a usable answer. */
   failedRequest?: Request;
-  /** True if the user stopped waiting while the cloud didn't know the request. */
+  /** True if the user stopped waiting while the cloud didn't know the request. The user may then send the same request again. */
   resubmit?: boolean;
 }
 

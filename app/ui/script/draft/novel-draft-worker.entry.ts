@@ -1,4 +1,4 @@
-// Reads and writes a large draft in a worker, so that the page can still react to typing.
+// A worker that saves what the user types. Each save reads and writes the whole draft, which could delay typing in the page.
 import { type Commit, commitDraft, openDrafts } from './commit.ts';
 
 const drafts = openDrafts();

@@ -1,5 +1,5 @@
 // Asks the user before a rejected analysis request is sent again, because that may cost money.
-// No screen uses this module. Only tests and other unused modules import it.
+// No other module imports this one.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 

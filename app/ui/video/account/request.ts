@@ -1,5 +1,6 @@
-// Sends the video page's requests to the cloud, and turns errors into messages for the user. Only reads of the task history are
-// retried automatically: they change nothing, and the list waits for them.
+// Sends requests about the account and its task records to the cloud, and turns errors into messages for the user. Orders and
+// uploads go through `../request.ts`. Only reads of the task history are retried automatically: they change nothing, and the
+// list waits for them.
 import { customerErrorMessage } from '../../../rules/notice.ts';
 import { objectOf } from '../../../rules/records.ts';
 import { RequestFailure, request } from '../../kit/request.ts';

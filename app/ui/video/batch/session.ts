@@ -118,7 +118,8 @@ export class BatchSession extends Store {
   replace(next: BatchRecord): void {
     const stored = this.requireStored();
     const { batch } = stored;
-    // Switch the old batch off. Otherwise another page could continue to run it, and the user would pay for both batches.
+    // Switch the old batch off, unless this page still has work to do for it: another page could otherwise continue to run it,
+    // and the user would pay for both batches.
     if (next.id !== batch.id && this.controls(batch).running && !this.isRunningHere(batch))
       changeControl(batch.owner, batch.id, { running: false });
     stored.replace(next);

@@ -14,7 +14,7 @@ class ProjectEditor extends Store {
   /** Drafts by key, as last read or written. A draft is missing until its stored version has been read. */
   readonly projectEditorDrafts: Map<string, ProjectEditorDraft> = new Map();
   readonly projectEditorSaveTimer: ReturnType<typeof setTimeout> | null = null;
-  /** Settles when all drafts are on the disk. */
+  /** Settles when the writes of drafts have ended. Rejects only if the last write has failed. */
   readonly projectDraftWrites: Promise<unknown> | undefined = undefined;
 }
 export const projectEditor = new ProjectEditor();

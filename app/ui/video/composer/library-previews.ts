@@ -1,4 +1,5 @@
-// References show the library's copy of their picture, so they are redrawn when the library has loaded more copies.
+// References show the library's copies of their files. They are redrawn when the library has changed and a reference has another
+// copy to show, or none.
 import { bindImageFallback, referenceLibraryPreviewUrl, safeImageUrl } from '../assets/pictures.ts';
 import { assetLibrary } from '../assets/state.ts';
 import { editedTask } from '../player/state.ts';

@@ -1,5 +1,5 @@
-// The model picker: a button that opens a popover with one card for each model and resolution, grouped by model family. The
-// button replaces the model select on the screen, but the hidden select still holds the chosen model.
+// The model picker: a button that opens a popover with one card for each model and resolution, and a filter for model families.
+// The button replaces the model select on the screen, but the hidden select still holds the chosen model.
 import { render, type VNode } from 'preact';
 import { billingUnit, moneyText } from '../../../rules/prices.ts';
 import { own } from '../../../rules/records.ts';

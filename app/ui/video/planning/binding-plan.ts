@@ -161,7 +161,7 @@ function namesIn<A extends PlanAsset>(text: string, library: AssetIndex<A>): Rea
   return places;
 }
 
-/** True if the name at this position is followed by a word for an action or a place. */
+/** True if the name stands at the start of the clause or after a space, comma or colon, and an action or a place follows. */
 const actsAt = (clause: string, name: string, at: number): boolean =>
   (at === 0 || /[\s，,：:]/.test(clause.charAt(at - 1))) && ACTS.test(clause.slice(at + name.length));
 

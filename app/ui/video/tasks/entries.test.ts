@@ -106,7 +106,7 @@ test('a card replaces its stored copy, and a task that was replaced is not store
 });
 
 test.each([
-  ['copies of a number are together, the highest first', '7:3 7(2):1 7(3):2', '7(3) 7(2) 7'],
+  ['copies of a number are sorted, the highest first', '7:3 7(2):1 7(3):2', '7(3) 7(2) 7'],
   ['different numbers are sorted by time, then by number', '7:5 8:5 9:1 10:9', '10 8 7 9'],
   ['a number made between copies keeps its place', '7:3 8:2 7(2):1', '7(2) 8 7'],
 ])('%s', (_rule, input, sorted) => {

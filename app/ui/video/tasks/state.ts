@@ -15,7 +15,7 @@ class TaskList extends Store {
   /** Goes up when the account's list is cleared and when the account changes. Work that began before then drops its result. */
   readonly taskClearGeneration: number = 0;
   readonly taskClearInFlight: boolean = false;
-  /** Selection keys, cloud ids and idempotency keys of tasks that must not come back. */
+  /** Selection keys, cloud ids and idempotency keys of deleted tasks. Late answers must not bring these tasks back. */
   readonly cancelledTaskKeys: Set<string> = new Set();
 
   readonly nextTaskNo: number = 0;

@@ -16,7 +16,7 @@ import { readAsset } from './runs.ts';
 type Service = WorkflowVideoService;
 
 const RESULTS = '/api/desktop-local/project-results';
-/** Stored tasks in one of these states are listed as videos of the project. */
+/** Tasks in one of these states are listed as videos of the project. */
 const FINISHED = new Set(['succeed', 'succeeded', 'success', 'completed']);
 const RESTORE_MS = 15_000;
 const DOWNLOAD_MS = 180_000;

@@ -21,7 +21,7 @@ import { appendSkill, type Origin } from './insertion.ts';
 import { type FileTab, type Filters, projectOptions, rows, type Snapshot, type Work, type WorkType } from './rows.ts';
 
 const POST_MS = 120_000;
-/** The number of files in one import request. Closing the dialog stops the import between two requests. */
+/** The number of files in one import request. Closing the dialog also stops the request that is running. */
 const IMPORTS_AT_ONCE = 5;
 const ACCOUNT_CHANGED = '账号已切换';
 

@@ -127,7 +127,7 @@ const DOWNLOADABLE = new Set(['libraryAsset', 'userVideo', 'jobImage']);
 
 /** Returns the address for downloading a work, or '' if none of its addresses leads to one of the program's own files. */
 export function downloadLink({ source, dataUrl }: Work): string {
-  // An asset's `source` says where it came from, which need not be an address.
+  // `source` need not be an address of one of the program's files. Then `dataUrl` is tried.
   for (const address of [source, dataUrl]) {
     const url = address ? URL.parse(address, location.origin) : null;
     if (!url || !DOWNLOADABLE.has(resourceOf(url, location.origin)?.kind ?? '')) continue;

@@ -263,7 +263,10 @@ function collectModelVariants(rows: readonly VariantDraft[]): ModelVariant[] {
   return variants;
 }
 
-/** A model without its own call configuration saves only what differs, so it follows later changes of its provider's defaults. */
+/**
+ * A model without its own call configuration saves only its own upstream model and its upscaling option. The rest of its calls
+ * follows the provider's defaults, even if they change later.
+ */
 function collectModelCallConfig(draft: ModelDraft): ModelCallConfig {
   const { call } = draft;
   const config = draft.independent
@@ -294,7 +297,7 @@ function collectModelCapabilities({ ratios, ...draft }: ModelDraft) {
 interface SaveContext {
   providers: readonly UpstreamProvider[];
   models: readonly VideoModelCatalogEntry[];
-  /** Undefined while the mode is being read or saved, or if the cloud doesn't support it. */
+  /** Undefined while the mode is being read or saved, if it couldn't be read, or if the cloud doesn't support it. */
   eyeMaskMode: EyeMaskMode | undefined;
   privateFixedPromptSupported: boolean;
 }

@@ -42,7 +42,7 @@ interface Later {
   fault?: ScenarioName;
   /** The panel was never closed, and its order is still shown. */
   shown?: true;
-  /** Of the reply to the check. */
+  /** HTTP status of the reply to the check. */
   status?: number;
 }
 

@@ -39,7 +39,7 @@ test('a wait notices an event that its own trigger dispatches, and has its own t
   expect(() => check(job)).not.toThrow();
 });
 
-test('a part of a clip is sampled at up to twelve points, and at one more near each end', () => {
+test('a part of a clip is sampled at up to twelve points, and with `sceneEdges` also near each end', () => {
   const times = sampleTimes(30, true);
   expect([times.length, times[0], times[1], times.at(-1)]).toEqual([14, 0.04, 1.25, 29.96]);
   expect(sampleTimes(0.1, false)).toEqual([0.05]);

@@ -34,7 +34,7 @@ export const isComplete = (asset: StudioAsset, result: StudioImageResult | undef
 export const isUnsettled = (asset: StudioAsset, result: StudioImageResult | undefined): boolean =>
   !!asset.imageKey && (!result || result.pending);
 
-/** Whether the job has failed permanently and the asset has no other picture. */
+/** Whether the job has ended with an error and the asset has no other picture. */
 export const hasFailed = (asset: StudioAsset, result: StudioImageResult | undefined): boolean =>
   !asset.stagedImageKey && !asset.libraryId && !!result?.error && !result.pending && !result.dataUrl && !result.saved;
 

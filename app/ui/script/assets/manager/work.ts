@@ -1,4 +1,5 @@
-// Runs the manager's catalog changes one at a time. Refuses a change if the user switches draft, episode or view before it runs.
+// Runs the manager's catalog changes. While one is running, new ones are ignored. A change is refused if the user has switched
+// draft, episode or view since starting it.
 import { Failure } from '../../../../rules/failure.ts';
 import { createActions } from '../../../kit/action.ts';
 import { changeDraft } from '../../../kit/draft-change.ts';

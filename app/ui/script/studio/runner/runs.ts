@@ -66,7 +66,10 @@ export function createRuns(
 ) {
   const { host, view, plugins } = session;
 
-  /** Returns undefined if an older draft has an unfinished batch of all kinds, because that batch is continued. */
+  /**
+   * Returns undefined if characters are wanted and an older draft has an unfinished batch of all kinds, because that batch is
+   * continued.
+   */
   function kindToExtract(targets: StudioEpisode[], { plan, groupKind }: RunOptions): AssetKind | undefined {
     if (plan) return plan.assetKind;
     const kind = groupKind ?? session.extractionKind();

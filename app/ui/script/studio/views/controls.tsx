@@ -1,4 +1,4 @@
-// Controls that are used by more than one step, or by a step and the intake dialog.
+// Controls of the studio's steps and of the intake dialog.
 import type { ComponentChildren, VNode } from 'preact';
 import { Button, type ButtonProps } from '../../../kit/design/button.tsx';
 import { studioStale } from '../../core/batches.ts';

@@ -26,7 +26,7 @@ export interface BatchProgress {
   pending: BatchShot[];
   /** Selected shots that may be retried. */
   failures: BatchShot[];
-  /** The shots that still have no task after the whole range was submitted. Empty until then. */
+  /** The shots that still have no task after the whole range was submitted. Empty until then, and while a shot may be retried. */
   continuationShots: BatchShot[];
   /** True while a task of the batch is queued. */
   waiting: boolean;

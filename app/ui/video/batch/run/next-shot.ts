@@ -205,8 +205,8 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
   // When the user comes back to a project, its library is empty for a moment, and every shot would look changed.
   if (projectEditor.projectEditorRestoring || assetListState() === 'reading') return;
   if (run.reviewUse.isActive) return;
-  // Store now what the user has typed in the review: while a shot is being prepared, changes are refused. Without this the shot would
-  // be paid for with its old text, although the screen shows the new one.
+  // Store now what the user has typed in the review: while a shot is being prepared, changes are refused. Without this the shot
+  // would be paid for with its old text, although the screen shows the new one.
   run.reviewUse.commitTyped();
   if (session.current !== batch) return;
 

@@ -289,7 +289,7 @@ export class BatchRun {
     }
   }
 
-  /** Finds the batch of a task without a batch id. A task has none after the user has edited it on its card. */
+  /** Finds the batch of a task without a batch id. A task has none if it was made by editing another task on its card. */
   private batchNaming({ localId, sourceTaskId, projectId }: VideoTaskRecord): string {
     if (!sourceTaskId) return '';
     const { batch } = this.storedBatch(projectId);

@@ -14,7 +14,7 @@ const HEADING = new RegExp(
   `${HEADING_START}(?:(分镜|镜头|片段|分段|段落|场次)[ \\t]*(?:第[ \\t]*)?${HEADING_NUMBER}|第[ \\t]*${HEADING_NUMBER}[ \\t]*([镜段场])|(SHOT|SCENE|SEGMENT)[ \\t]*\\d+).*`,
   'gim',
 );
-/** The outermost level comes first. Only headings of the outermost level in a document begin a shot; all others stay inside. */
+/** The first of these levels that occurs in a document cuts it into shots. Headings of other levels stay inside the shots. */
 const LEVELS = [['片段', '分段', '段落', 'SEGMENT', '段'], ['分镜'], ['镜头', 'SHOT', '镜'], ['场次', 'SCENE', '场']];
 
 function parsedJson(document: string): unknown {
