@@ -2,8 +2,10 @@
 // It checks the whole file before anything on the page changes.
 import { fromBase64, toBase64 } from '../../../rules/bytes.ts';
 import { Failure } from '../../../rules/failure.ts';
+import { BROKEN_OFF } from '../../../rules/manual-downloads.ts';
 import { type JsonObject, objectOf, own, parseJson, stringOf } from '../../../rules/records.ts';
 import { cut, isText } from '../../../rules/text.ts';
+import type { GrowingFile } from '../../kit/media/save-file.ts';
 import {
   type CanvasBoard,
   type CanvasNode,
@@ -34,41 +36,54 @@ const DATA_HEAD = /^data:((?:image|video|audio)\/[a-z0-9.+-]+);base64,/i;
 const BAD_MEDIA = '画布素材格式无效。';
 const NOT_OURS = '请选择此工作台导出的画布文件。';
 
-interface BoardFile {
-  file: Blob;
-  name: string;
-  /** False if the file is over one of the limits for importing. */
-  importable: boolean;
-}
-
-/** Builds the file from parts, because a large board is too long for one string. */
+/**
+ * Saves the board's file while encoding it: a large board is too long for one string, and too large for the page's memory.
+ * Returns null if the user cancels; otherwise tells whether the file is within the limits for importing.
+ */
 export async function exportBoard(
   open: CanvasBoard,
   loadMedia: (node: CanvasNode) => Promise<Blob | undefined>,
-): Promise<BoardFile> {
+  save: (name: string) => GrowingFile,
+): Promise<{ importable: boolean } | null> {
   const board = structuredClone(open);
-  const parts: BlobPart[] = [`{"format":"${FORMAT}","version":1,"board":${JSON.stringify(board)},"assets":{`];
-  const sizes = new Map<string, number>();
+  const media = new Map<string, Blob>();
   for (const node of board.nodes) {
-    if (!node.asset || sizes.has(node.asset)) continue;
+    if (!node.asset || media.has(node.asset)) continue;
     const missing = (text: string) => new Failure(`“${node.name}”：${text}`);
-    const media = await loadMedia(node).catch(error => {
+    const loaded = await loadMedia(node).catch(error => {
       throw error instanceof Failure ? missing(error.message) : error;
     });
-    if (!media) throw missing('有素材文件缺失，无法完整导出。');
-    parts.push(`${sizes.size ? ',' : ''}${JSON.stringify(node.asset)}:"data:${media.type.replace(/[;"\\].*/, '')};base64,`);
-    for (let at = 0; at < media.size; at += SLICE_BYTES)
-      parts.push(new Blob([toBase64(new Uint8Array(await media.slice(at, at + SLICE_BYTES).arrayBuffer()))]));
-    parts.push('"');
-    sizes.set(node.asset, media.size);
+    if (!loaded) throw missing('有素材文件缺失，无法完整导出。');
+    media.set(node.asset, loaded);
   }
-  const file = new Blob([...parts, '}}'], { type: 'application/json' });
-  const fits = file.size <= MAX_FILE_BYTES && [...sizes.values()].every(size => size <= MAX_MEDIA_BYTES);
-  return {
-    file,
-    name: `${board.name.replace(/[<>:"/\\|?*]/g, '_')}.${FORMAT}.json`,
-    importable: fits && board.nodes.length <= MAX_NODES && board.edges.length <= MAX_EDGES,
+
+  const file = save(`${board.name.replace(/[<>:"/\\|?*]/g, '_')}.${FORMAT}.json`);
+  let size = 0;
+  const write = async (text: string) => {
+    const bytes = new TextEncoder().encode(text);
+    size += bytes.length;
+    await file.write(bytes);
   };
+  try {
+    await write(`{"format":"${FORMAT}","version":1,"board":${JSON.stringify(board)},"assets":{`);
+    let separator = '';
+    for (const [id, data] of media) {
+      await write(`${separator}${JSON.stringify(id)}:"data:${data.type.replace(/[;"\\].*/, '')};base64,`);
+      for (let at = 0; at < data.size && !file.end; at += SLICE_BYTES)
+        await write(toBase64(new Uint8Array(await data.slice(at, at + SLICE_BYTES).arrayBuffer())));
+      await write('"');
+      separator = ',';
+    }
+    await write('}}');
+    const { state, message } = await file.close();
+    if (state === 'cancelled') return null;
+    if (state !== 'completed') throw new Failure(message || BROKEN_OFF);
+  } catch (error) {
+    file.cancel();
+    throw error;
+  }
+  const fits = size <= MAX_FILE_BYTES && [...media.values()].every(data => data.size <= MAX_MEDIA_BYTES);
+  return { importable: fits && board.nodes.length <= MAX_NODES && board.edges.length <= MAX_EDGES };
 }
 
 const textIn = (value: unknown, max: number) => cut(stringOf(value), max);

@@ -1,6 +1,8 @@
 import { Blob, File } from 'node:buffer';
 import { expect, test, vi } from 'vitest';
 import { Failure } from '../../../rules/failure.ts';
+import type { DownloadEnd } from '../../../rules/manual-downloads.ts';
+import type { GrowingFile } from '../../kit/media/save-file.ts';
 import { exportBoard, importBoard } from './board-file.ts';
 import type { CanvasJob, CanvasNode } from './document.ts';
 import { Editor } from './editor.ts';
@@ -153,26 +155,44 @@ test('importing some other kind of file fails with a message for the user', asyn
   await expect(importBoard(new globalThis.Blob(['PK']), board)).rejects.toThrow('请选择此工作台导出的画布文件。');
 });
 
+/** A file of which only `parts` is kept, and whose download ends in the given way. */
+function savedFile(end: DownloadEnd = { state: 'completed' }) {
+  const parts: Uint8Array<ArrayBuffer>[] = [];
+  const write = async (bytes: Uint8Array<ArrayBuffer>) => parts.push(bytes);
+  const save = vi.fn((): GrowingFile => ({ end: null, write, close: async () => end, cancel() {} }));
+  return { parts, save };
+}
+
 test('an export tells whether it can be imported again; media encoded in slices is read back unchanged', async () => {
   const { editor, board } = await openBoard();
   await editor.importMedia([picture()]);
   const bytes = Buffer.alloc(2_000_000, 'abcdefg');
   const load = async () => new globalThis.Blob([bytes], { type: 'image/png;x=1' });
-  const { file, importable } = await exportBoard(board, load);
-  const [media] = (await importBoard(file, board)).media.values();
-  expect([importable, bytes.equals(Buffer.from(await media!.arrayBuffer()))]).toEqual([true, true]);
+  const { parts, save } = savedFile();
+  expect(await exportBoard(board, load, save)).toEqual({ importable: true });
+  const [media] = (await importBoard(new globalThis.Blob(parts), board)).media.values();
+  expect(bytes.equals(Buffer.from(await media!.arrayBuffer()))).toBe(true);
   board.edges = Array(2001).fill({ id: '', from: '', to: '' });
-  expect((await exportBoard(board, load)).importable).toBe(false);
+  expect(await exportBoard(board, load, save)).toEqual({ importable: false });
+});
+
+test('an export that did not reach the disk is never reported as saved', async () => {
+  const { board } = await openBoard();
+  const exportInto = ({ save }: ReturnType<typeof savedFile>) => exportBoard(board, async () => undefined, save);
+  expect(await exportInto(savedFile({ state: 'cancelled' }))).toBe(null);
+  await expect(exportInto(savedFile({ state: 'failed', message: '磁盘已满' }))).rejects.toThrow('磁盘已满');
 });
 
 test.each([
   ['is missing', async () => undefined, '有素材文件缺失，无法完整导出。'],
   ['has expired', () => Promise.reject(new Failure('生成结果已过期或不存在')), '生成结果已过期或不存在'],
-])('a failed export tells which card’s file %s', async (_, load, message) => {
+])('a failed export starts no download and tells which card’s file %s', async (_, load, message) => {
   const { editor, board } = await openBoard();
   await editor.importMedia([picture()]);
   board.nodes[0]!.name = '河灯';
-  await expect(exportBoard(board, load)).rejects.toThrow(`“河灯”：${message}`);
+  const { save } = savedFile();
+  await expect(exportBoard(board, load, save)).rejects.toThrow(`“河灯”：${message}`);
+  expect(save).not.toHaveBeenCalled();
 });
 
 test.each([

@@ -1,5 +1,5 @@
 // Opens, imports, exports and deletes boards, and shows the list of boards. The page's address contains the open board's id.
-import { offerDownload } from '../../kit/media/save-file.ts';
+import { createGrowingFile } from '../../kit/media/save-file.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import { exportBoard, importBoard } from '../board/board-file.ts';
 import type { Editor } from '../board/editor.ts';
@@ -93,10 +93,11 @@ export function createScreens({ store, editor, jobs, view, stopPlaying, redraw, 
     },
     async exportFile() {
       if (!store.board) return;
-      const { file, name, importable } = await exportBoard(store.board, node => store.loadMedia(node));
-      if (store.ended) return;
-      offerDownload(file, name);
-      toast(importable ? '已发起画布导出' : '已发起画布导出，但文件超过导入上限，无法再导入画布；请另存素材原件后再删除画布。');
+      const saved = await exportBoard(store.board, node => store.loadMedia(node), createGrowingFile);
+      if (!saved || store.ended) return;
+      toast(
+        saved.importable ? '已发起画布导出' : '已发起画布导出，但文件超过导入上限，无法再导入画布；请另存素材原件后再删除画布。',
+      );
     },
     async importFile(file) {
       const content = await importBoard(file, store.fresh());
