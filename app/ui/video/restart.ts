@@ -5,7 +5,7 @@ import { allowPageUpdateWhen, onRestart } from '../kit/page/restart.ts';
 import { authState } from './account/state.ts';
 import { assetLibrary } from './assets/state.ts';
 import { projectEditor } from './composer/drafts.ts';
-import { saveProjectEditorDraft } from './composer/project-draft.ts';
+import { saveProjectEditorDraft, saveUnsavedProjects } from './composer/project-draft.ts';
 import { composer } from './composer/state.ts';
 import { editor } from './elements.ts';
 import { submissionQueue } from './submit/state.ts';
@@ -42,6 +42,7 @@ async function saveDraft(): Promise<void> {
     await projectEditor.projectDraftWrites;
   } else if (editor()?.textContent?.trim() || composer.images.length || composer.referenceMedia.length)
     throw new Failure('视频草稿尚未保存到项目，请先保存内容再更新。');
+  await saveUnsavedProjects();
 }
 
 async function mayRestart({ discardUnsaved }: RestartOptions): Promise<true> {
@@ -65,13 +66,14 @@ export const answerRestarts = (): void => void onRestart(mayRestart);
 /** Any other status keeps the page from being reloaded. */
 const ENDED = new Set(['succeed', 'succeeded', 'failed', 'submit_failed', 'cancelled']);
 
-/** The page may be reloaded without asking only if it has no input and no running work. */
+/** The page may be reloaded without asking only if it has no input, no unsaved draft and no running work. */
 const isIdle = (): boolean =>
   document.body.dataset.studioView === 'home' &&
   !submissionQueue.isGenerating &&
   !composer.images.length &&
   !composer.referenceMedia.length &&
   !editor()?.textContent?.trim() &&
+  !projectEditor.unsavedProjects.size &&
   taskList.tasks.every(task => ENDED.has(String(task.status))) &&
   !taskList.taskClearInFlight &&
   !taskList.taskRestoreBatchRunning &&

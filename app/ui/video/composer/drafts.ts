@@ -16,6 +16,8 @@ class ProjectEditor extends Store {
   readonly projectEditorSaveTimer: ReturnType<typeof setTimeout> | null = null;
   /** Settles when the writes of drafts have ended. Rejects only if the last write has failed. */
   readonly projectDraftWrites: Promise<unknown> | undefined = undefined;
+  /** The projects whose draft is only in memory because its last write failed, by the draft's key. */
+  readonly unsavedProjects: Map<string, ProjectScope> = new Map();
 }
 export const projectEditor = new ProjectEditor();
 

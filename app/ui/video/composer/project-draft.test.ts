@@ -3,12 +3,20 @@ import { pageEvent } from '../../../rules/events.ts';
 import type { DaveduProjects } from '../../kit/contracts/projects.ts';
 import { authState } from '../account/state.ts';
 import { videoModels } from '../models/state.ts';
+import { answerPageUpdates, answerRestarts } from '../restart.ts';
 import type { ReferenceImageItem } from '../tasks/record.ts';
+import { loadStoredTaskIndex } from '../tasks/restore.ts';
 import { readDraft, writeDraft } from './draft-store.ts';
 import { projectEditor } from './drafts.ts';
 import { bindEditor, clearUndoHistory } from './editor.ts';
 import { appendPlainTextWithBreaks } from './helpers.ts';
-import { captureProjectEditorDraft, followProjectChanges, joinDrafts, switchProjectEditor } from './project-draft.ts';
+import {
+  captureProjectEditorDraft,
+  followProjectChanges,
+  joinDrafts,
+  saveProjectEditorDraft,
+  switchProjectEditor,
+} from './project-draft.ts';
 import { exportPrompt } from './prompt-text.ts';
 import { composer, type ProjectEditorDraft } from './state.ts';
 
@@ -101,6 +109,44 @@ test('a project that is left before its draft could be read keeps the old and th
   expect(exportPrompt()).toBe('旧稿\n新稿');
   await enter('c');
   expect(exportPrompt()).toBe('别处');
+});
+
+test.each(['get', 'put'] as const)(
+  'no restart loses a draft of another project when the database refuses a `%s`',
+  async method => {
+    const id = `restart ${method}`;
+    const call = IDBObjectStore.prototype[method] as (this: IDBObjectStore, value: unknown) => IDBRequest;
+    const broken = vi.spyOn(IDBObjectStore.prototype, method).mockImplementation(function (this: IDBObjectStore, value: unknown) {
+      if (JSON.stringify(value).includes(id)) throw new DOMException('full', 'QuotaExceededError');
+      return call.call(this, value);
+    });
+    await enter(id);
+    write('雨夜');
+    await enter('elsewhere');
+    write('别处');
+    await vi.waitFor(async () => expect(await stored('elsewhere')).toContain('别处'));
+
+    answerRestarts();
+    answerPageUpdates();
+    await loadStoredTaskIndex();
+    document.body.dataset.studioView = 'home';
+    const restart = (discardUnsaved = false) =>
+      window.DaveduUpdateRestartPage?.({ discardUnsaved }).catch(error => (error as Error).message);
+    expect([await restart(), await restart(true)]).toEqual(['项目草稿暂时无法保存，请保留当前窗口后重试', true]);
+    await enter('');
+    expect([await restart(), window.DaveduUiUpdatePage?.()]).toEqual(['项目草稿暂时无法保存，请保留当前窗口后重试', false]);
+    broken.mockRestore();
+    expect([await restart(), window.DaveduUiUpdatePage?.()]).toEqual([true, true]);
+    expect(await stored(id)).toBe('雨夜');
+  },
+);
+
+test('an unreadable draft holds up no restart if nothing was entered', async () => {
+  const mend = breakDatabase();
+  await enter('unreadable');
+  await saveProjectEditorDraft();
+  expect(projectEditor.unsavedProjects.size).toBe(0);
+  mend();
 });
 
 test('after two quick changes of the project, only the second one fills the composer', async () => {

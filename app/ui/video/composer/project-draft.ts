@@ -179,7 +179,15 @@ function show(draft: ProjectEditorDraft): void {
 
 /** Registers a write, so that a restart of the program waits for it. A failure is shown on the status line. */
 function trackWrite(scope: ProjectScope, written: Promise<void>): Promise<void> {
-  const all = Promise.allSettled([projectEditor.projectDraftWrites]).then(() => written);
+  const { unsavedProjects, projectDraftWrites } = projectEditor;
+  const key = keyOf(scope);
+  const all = Promise.allSettled([written, projectDraftWrites]).then(([{ status }]) => {
+    // Saving also fails if the stored draft can't be read. Then there may be nothing in memory that could be lost.
+    const isInMemory = drafts().has(key) || unmergedDrafts.has(key);
+    if (status === 'rejected' && isInMemory) unsavedProjects.set(key, scope);
+    else unsavedProjects.delete(key);
+    return written;
+  });
   projectEditor.set({ projectDraftWrites: all });
   return all.catch(error => {
     if (projectEditorScopeMatches(scope)) setStatus(messageOf(error), true);
@@ -198,6 +206,17 @@ export function saveProjectEditorDraft(scope = projectEditor.projectEditorScope)
   return trackWrite(scope, drafts().has(draft.key) ? storeDraft(draft) : loadStoredDraft(scope).catch(unsaved));
 }
 
+/** Writes the drafts again whose last write failed, and rejects if one of them fails again. */
+export async function saveUnsavedProjects(): Promise<void> {
+  const { unsavedProjects } = projectEditor;
+  for (const [key, scope] of unsavedProjects) {
+    const draft = drafts().get(key);
+    void trackWrite(scope, draft ? writeDraft(draft) : loadStoredDraft(scope).catch(unsaved));
+  }
+  await Promise.allSettled([projectEditor.projectDraftWrites]);
+  if (unsavedProjects.size) unsaved();
+}
+
 const SAVE_DELAY_MS = 200;
 
 /** Several quick edits are saved once, after the last of them. */
@@ -211,7 +230,7 @@ export function scheduleProjectEditorSave(): void {
   projectEditor.set({ projectEditorSaveTimer });
 }
 
-function unsaved(error: unknown): never {
+function unsaved(error?: unknown): never {
   throw new Failure('项目草稿暂时无法保存，请保留当前窗口后重试', { cause: error });
 }
 
