@@ -46,7 +46,7 @@ async function sendToDesktop(name: string, mark: string, body: ReadableStream): 
 
 /**
  * Use this for every file that a page makes and that may be large. The browser may lose more than 500 MiB that a page has put
- * together in memory, so the desktop program takes the file in pieces. Files that were picked, fetched or stored are never lost.
+ * together in memory, so the desktop program takes the file in pieces. Files that were picked, fetched or stored aren't affected.
  */
 export function createGrowingFile(name: string, toDesktop = desktop.downloads() !== null): GrowingFile {
   const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
