@@ -1,4 +1,5 @@
 // On some disks of macOS, "é" as one character and "e" with an accent are the same name, and folders list only the second form.
+// Some disks treat even more names as the same, such as "ß" and "ss".
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,7 +9,7 @@ import { MediaLibrary } from './media-library.ts';
 import { picture, testCloud } from './test-media.ts';
 
 vi.mock('node:fs/promises', async original => {
-  const onDisk = (value: unknown) => (typeof value === 'string' ? value.normalize('NFC') : value);
+  const onDisk = (value: unknown) => (typeof value === 'string' ? value.normalize('NFC').replaceAll('ß', 'ss') : value);
   const wrapped = ([name, member]: [string, unknown]) => {
     if (typeof member !== 'function') return [name, member];
     const call = async (path: unknown, second: unknown, ...more: unknown[]) => {
@@ -47,14 +48,20 @@ const upload = (name: string) =>
   call('POST', '/api/library/assets', { id: 'a', name, kind: 'image', projectId: 'p', dataUrl: picture(1).dataUrl });
 const content = async () => Buffer.from(await (await call('GET', '/api/library/assets/a/content'))!.arrayBuffer());
 
-test('the clean-up after a start keeps a file that the folder lists in the other form', async () => {
-  await upload('Café');
-  await removeLeftovers(library, 'amy');
-  expect(await content()).toEqual(picture(1).bytes);
-});
+test.each(['Café', 'Straße'])(
+  'the clean-up after a start keeps the file of %s, which the folder lists in another form',
+  async name => {
+    await upload(name);
+    await removeLeftovers(library, 'amy');
+    expect(await content()).toEqual(picture(1).bytes);
+  },
+);
 
-test('a rename to the other form of the same name keeps the file', async () => {
-  await upload('Café'.normalize('NFD'));
-  await library.renameAsset('amy', 'a', 'Café'.normalize('NFC'));
+test.each([
+  ['Café'.normalize('NFD'), 'Café'.normalize('NFC')],
+  ['Straße', 'Strasse'],
+])('a rename from %s to %s, which is the same name for the disk, keeps the file', async (from, to) => {
+  await upload(from);
+  await library.renameAsset('amy', 'a', to);
   expect(await content()).toEqual(picture(1).bytes);
 });

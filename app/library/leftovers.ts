@@ -23,10 +23,11 @@ async function removeTemporaryFiles(folder: string, names: readonly string[]): P
   for (const name of names) if (TEMPORARY.test(name)) await rm(join(folder, name), { force: true });
 }
 
-async function isSameContent(one: string, other: string): Promise<boolean> {
+async function isSecondCopy(one: string, other: string): Promise<boolean> {
   const [a, b] = await Promise.all([lstat(one, { bigint: true }), lstat(other, { bigint: true })]);
   if (!a.isFile() || !b.isFile() || a.size !== b.size) return false;
-  if (a.ino && a.ino === b.ino && a.dev === b.dev) return true;
+  // With only one link, the disk treats both names as one, and there is no second file to remove.
+  if (a.ino && a.ino === b.ino && a.dev === b.dev) return a.nlink > 1n;
   return (await hashFile(one)).sha256 === (await hashFile(other)).sha256;
 }
 
@@ -40,7 +41,7 @@ async function removeSecondName(library: MediaLibrary, owner: string, catalog: C
   if (stored.some(({ relative }) => mayBeSameName(basename(relative), basename(file)))) return;
   for (const version of stored) {
     const named = await library.resolveRecord(owner, version, asset, catalog);
-    if (dirname(named) === dirname(file) && (await isSameContent(named, file))) return rm(file);
+    if (dirname(named) === dirname(file) && (await isSecondCopy(named, file))) return rm(file);
   }
 }
 

@@ -30,7 +30,11 @@ interface Move {
   record: StoredVersion & { relative: string };
 }
 
-async function present(path: string, file: string): Promise<'free' | 'taken' | 'same'> {
+/**
+ * Whether `path` already exists. "same": the disk treats it and `file` as one name, so removing one removes the file. "linked": it
+ * is a second name of the same file.
+ */
+async function present(path: string, file: string): Promise<'free' | 'taken' | 'same' | 'linked'> {
   const [there, here] = await Promise.all(
     [path, file].map(name =>
       lstat(name, { bigint: true }).catch(error => {
@@ -40,7 +44,8 @@ async function present(path: string, file: string): Promise<'free' | 'taken' | '
     ),
   );
   if (!there) return 'free';
-  return here && there.ino && there.ino === here.ino && there.dev === here.dev ? 'same' : 'taken';
+  if (!here || !there.ino || there.ino !== here.ino || there.dev !== here.dev) return 'taken';
+  return here.nlink > 1n && !mayBeSameName(path, file) ? 'linked' : 'same';
 }
 
 /** Gives a file a second name. On a disk without links this is a copy, which gets the name only when it is complete. */
@@ -118,13 +123,13 @@ async function renameFiles(
   try {
     for (const move of moves) {
       library.assertOwner(owner);
-      // The new name may already be this same file: the disk treats both names as one, or a stopped rename has added the name.
-      const same = (await present(move.to, move.from)) === 'same';
-      if (same && mayBeSameName(move.from, move.to)) {
+      const there = await present(move.to, move.from);
+      if (there === 'same') {
         await replaceFile(move.from, move.to);
         relettered.push(move);
       } else {
-        if (!same) await addName(move.from, move.to);
+        // A stopped rename may have added the new name already.
+        if (there !== 'linked') await addName(move.from, move.to);
         added.push(move);
       }
     }
