@@ -40,10 +40,13 @@ test.each([
 
 test('a text file may be encoded as GBK, and one that can’t be decoded counts as failed', async () => {
   editor.replaceChildren();
-  const files = [[0xd3, 0xea, 0xd2, 0xb9], [0xff]].map((bytes, index) => new File([new Uint8Array(bytes)], `${index}.txt`));
+  const cutInsideCharacter = [...new TextEncoder().encode('雨夜')].slice(0, 4);
+  const files = [[0xd3, 0xea, 0xd2, 0xb9], [0xff], cutInsideCharacter].map(
+    (bytes, index) => new File([new Uint8Array(bytes)], `${index}.txt`),
+  );
   await handlePromptFiles(files);
   expect(exportPromptFromEditor(editor)).toBe('雨夜');
-  expect(document.querySelector('#statusLine')?.textContent).toContain('已导入文本文档：成功 1 个，失败 1 个');
+  expect(document.querySelector('#statusLine')?.textContent).toContain('已导入文本文档：成功 1 个，失败 2 个');
 });
 
 test('a file that is dropped twice is taken once, and files of a dropped folder keep their paths', async () => {

@@ -1,7 +1,7 @@
 // Files and texts that are picked, dropped or pasted into a prompt. Documents are inserted as text. Pictures and clips become
 // references.
 import { decodeText } from '../../../rules/bytes.ts';
-import { messageOf } from '../../../rules/failure.ts';
+import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isObject, stringOf } from '../../../rules/records.ts';
 import { assetMediaType } from '../assets/helpers.ts';
 import { assetLibrary } from '../assets/state.ts';
@@ -40,7 +40,13 @@ export function insertPlainTextAtRange(text: string, range?: Range | null): void
   if (root) insertPlainTextAtRangeInto(root, text, range);
 }
 
-const readFileText = async (file: File): Promise<string> => decodeText(new Uint8Array(await file.arrayBuffer()));
+async function readFileText(file: File): Promise<string> {
+  const onDoubt = () => {
+    // A damaged UTF-8 file, for example, would become a prompt of meaningless characters.
+    throw new Failure('文本编码无效');
+  };
+  return decodeText(new Uint8Array(await file.arrayBuffer()), { onDoubt });
+}
 
 async function insertTextFilesIntoEditor(files: readonly File[], range?: Range | null): Promise<IntakeCounts> {
   const scope = projectEditorScope();
