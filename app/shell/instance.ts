@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto';
+import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { openSync, rmdirSync, statSync, unlinkSync } from 'node:fs';
-import { mkdir, mkdtemp, readdir, rename, rm, unlink } from 'node:fs/promises';
+import { openSync, statSync } from 'node:fs';
+import { chmod, mkdir, readdir, readlink, rm, symlink, unlink } from 'node:fs/promises';
 import { connect, createServer, type Server } from 'node:net';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 
 const hashOf = (...facts: unknown[]) => createHash('sha256').update(facts.join()).digest('hex').slice(0, 24);
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? '';
@@ -15,13 +15,13 @@ function pipeOf(userData: string): string {
 }
 
 /**
- * Returns the folder for the running instance's socket. Socket paths can't be longer than about a hundred bytes. On macOS, if the
- * path is longer, the folder is in the user's own temporary folder. On Linux, all users share the temporary folder, and another
- * user could take the name there first. So on Linux, the folder stays in `userData`, and an open handle gives it a short path.
+ * Returns the path that leads to the running instance's socket. Socket paths can't be longer than about a hundred bytes. On macOS,
+ * a socket with a longer path is put into the user's own temporary folder. On Linux, all users share the temporary folder, and
+ * another user could take the name there first. So on Linux, the socket stays in `userData`, and an open handle gives it a short path.
  */
 function placeOf(userData: string, temp: string): string {
   const path = join(userData, 'instance.sock');
-  if (Buffer.byteLength(`${path}-123456/123456`) < 104) return path;
+  if (Buffer.byteLength(`${path}-123456`) < 104) return path;
   if (process.platform === 'linux') return `/proc/self/fd/${openSync(userData, 'r')}/instance.sock`;
   return join(temp, `davedu-${hashOf(userData)}.sock`);
 }
@@ -66,54 +66,51 @@ async function lockPipe(server: Server, pipe: string): Promise<InstanceLock | nu
   }
 }
 
-/** Returns the addresses in `place`. Older versions had a socket there, not a folder. */
-async function socketsIn(place: string): Promise<string[]> {
-  try {
-    return (await readdir(place)).map(name => join(place, name));
-  } catch (error) {
-    if (codeOf(error) === 'ENOTDIR') return [place];
-    if (codeOf(error) === 'ENOENT') return [];
-    throw error;
-  }
+/** Returns the numbers in the names of the links `place.1`, `place.2` and so on. */
+async function linkNumbers(place: string): Promise<number[]> {
+  const start = `${basename(place)}.`;
+  const ends = (await readdir(dirname(place))).filter(name => name.startsWith(start)).map(name => name.slice(start.length));
+  return ends.filter(end => /^\d{1,15}$/.test(end)).map(Number);
+}
+
+/** Removes a link and the socket that a killed instance has left behind it. What can't be removed does no harm. */
+async function removeLink(link: string): Promise<void> {
+  const socket = await readlink(link).catch(() => '');
+  if (socket) await unlink(join(dirname(link), basename(socket))).catch(() => {});
+  await rm(link, { recursive: true, force: true }).catch(() => {});
 }
 
 /**
  * A killed instance leaves its socket behind, and several starts may find it at the same time. None of them may remove the socket
- * of the one that was faster. So each socket has its own name, and its folder is renamed to `place` once the socket is listening.
- * Renaming fails while `place` contains a socket.
+ * of the one that was faster. So each socket has its own name, and a numbered link leads to it. The link with the highest number
+ * is never removed. If no instance answers there, a start makes the next link, and only one start can succeed with that.
+ *
+ * This makes no folders and writes no files, because it must also work on a full disk.
  */
 async function lockPlace(server: Server, place: string): Promise<InstanceLock | null> {
-  const own = await mkdtemp(`${place}-`);
-  const name = own.slice(-6);
-  await listen(server, join(own, name));
+  const own = `${place}-${randomBytes(3).toString('hex')}`;
+  await listen(server, own);
+  await chmod(own, 0o600);
   for (;;) {
+    const links = await linkNumbers(place);
+    const last = Math.max(0, ...links);
+    // Older versions have their socket at `place` itself.
+    if ((await notifyInstance(place)) || (await notifyInstance(`${place}.${last}`))) {
+      server.close();
+      return null;
+    }
     try {
-      await rename(own, place);
-      return {
-        release() {
-          server.close();
-          try {
-            unlinkSync(join(place, name));
-            rmdirSync(place);
-          } catch {
-            // Another instance has taken the place already.
-          }
-        },
-      };
+      await symlink(basename(own), `${place}.${last + 1}`);
     } catch (error) {
-      if (!['ENOTEMPTY', 'EEXIST', 'ENOTDIR'].includes(codeOf(error))) throw error;
+      if (codeOf(error) === 'EEXIST') continue;
+      throw error;
     }
-    for (const address of await socketsIn(place)) {
-      if (await notifyInstance(address)) {
-        server.close();
-        await rm(own, { recursive: true, force: true });
-        return null;
-      }
-      // The process that used this address has ended. Another start may already have removed its socket or put a folder there.
-      await unlink(address).catch(error => {
-        if (!['ENOENT', 'EISDIR', 'EPERM'].includes(codeOf(error))) throw error;
-      });
-    }
+    // Keep the last link: another start that is listing the folder right now may miss the new one, but must not miss both.
+    for (const number of links) if (number < last) await removeLink(`${place}.${number}`);
+    // Older versions look for a running instance here.
+    await removeLink(place);
+    await symlink(basename(own), place).catch(() => {});
+    return { release: () => void server.close() };
   }
 }
 
