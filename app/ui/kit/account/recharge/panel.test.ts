@@ -51,6 +51,7 @@ test.each<[string, Later, number, string[]]>([
   ['replaces an order that was not paid', {}, 2, ['收银台付款']],
   ['replaces an order that the cloud refuses to check', { fault: 'refuse' }, 2, ['收银台付款']],
   ['keeps an order while the gateway fails', { paid: true, fault: 'refuse', status: 502 }, 1, ['订单暂未就绪', '充值已到账']],
+  ['keeps an order while the cloud is too busy', { paid: true, fault: 'refuse', status: 429 }, 1, ['订单暂未就绪', '充值已到账']],
   ['keeps an order whose check is lost', { paid: true, fault: 'drop-before', shown: true }, 1, ['订单暂未就绪', '充值已到账']],
 ])('confirming again after an hour %s', async (_, { paid, fault, shown, status = 409 }, count, titles) => {
   vi.useFakeTimers({ toFake: ['Date'] });

@@ -308,8 +308,8 @@ export class RechargePanel {
       return (await this.#request(`orders/${encodeURIComponent(order.id)}/check`, {})).order;
     } catch (error) {
       const { status = 0 } = error instanceof RequestFailure ? error : {};
-      if (status >= 400 && status < 500) return order;
-      // No clear answer, for example from a failing gateway. A new order could be a second payment, so keep this one.
+      if (status >= 400 && status < 500 && status !== 408 && status !== 429) return order;
+      // No clear answer, because the gateway fails or the cloud is busy. A new order could be a second payment, so keep this one.
       if (current()) this.order = order;
       throw error;
     }
