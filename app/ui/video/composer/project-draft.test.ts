@@ -141,7 +141,19 @@ test.each(['get', 'put'] as const)(
   },
 );
 
-test('an unreadable draft holds up no restart if nothing was entered', async () => {
+test('closing the window writes the draft of another project again if its last write failed', async () => {
+  await enter('closed');
+  const mend = breakDatabase();
+  write('雨夜');
+  await enter('elsewhere');
+  await vi.waitFor(() => expect(projectEditor.unsavedProjects.size).toBe(1));
+  mend();
+  window.dispatchEvent(new Event('pagehide'));
+  window.dispatchEvent(new Event('pageshow'));
+  await vi.waitFor(async () => expect(await stored('closed')).toBe('雨夜'));
+});
+
+test('an unreadable draft does not count as unsaved if nothing was entered', async () => {
   const mend = breakDatabase();
   await enter('unreadable');
   await saveProjectEditorDraft();

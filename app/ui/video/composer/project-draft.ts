@@ -345,7 +345,9 @@ async function enter(scope: ProjectScope): Promise<void> {
 
 export function followProjectChanges(): void {
   window.addEventListener('pagehide', () => {
-    if (!isDiscarding()) void saveProjectEditorDraft();
+    if (isDiscarding()) return;
+    void saveProjectEditorDraft();
+    saveUnsavedProjects().catch(() => {});
   });
   for (const store of [composer, promptEdits]) store.onChange(scheduleProjectEditorSave);
   const follow = () => {
