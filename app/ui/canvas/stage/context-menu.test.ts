@@ -3,7 +3,7 @@ import { Editor } from '../board/editor.ts';
 import type { BoardStore } from '../board/store.ts';
 import { installContextMenu } from './context-menu.tsx';
 import type { InputHost } from './input.ts';
-import type { PointerInput } from './pointer.ts';
+import { installPointer, type PointerInput } from './pointer.ts';
 
 const elements = vi.hoisted(() => ({ viewport: document.createElement('div'), menu: document.createElement('div') }));
 vi.mock('../page/elements.ts', () => ({ elements, TYPE_ICONS: {} }));
@@ -25,4 +25,18 @@ test('the menu key opens the menu of the selected card, a click that of the card
   expect(chosenBy({ button: -1 })).toEqual(['selected']);
   expect(chosenBy({ button: 2 })).toEqual(['other']);
   expect(chosenBy({ button: 0, ctrlKey: true }), 'Ctrl+click on macOS').toEqual(['other']);
+});
+
+test('on macOS, the press before a Ctrl+click’s menu leaves the selection as it is', () => {
+  vi.stubGlobal('navigator', { platform: 'MacIntel' });
+  const editor = { select: vi.fn(), nodes: [] };
+  const view = { current: { x: 0, y: 0, z: 1 } };
+  installPointer({ editor, view, takesInput: () => true } as unknown as InputHost);
+  elements.viewport.setPointerCapture = () => {};
+  const press = (init: MouseEventInit) => elements.viewport.dispatchEvent(new MouseEvent('pointerdown', init));
+  press({ ctrlKey: true });
+  expect(editor.select).not.toHaveBeenCalled();
+  press({});
+  expect(editor.select).toHaveBeenCalled();
+  vi.unstubAllGlobals();
 });

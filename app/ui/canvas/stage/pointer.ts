@@ -156,7 +156,9 @@ export function installPointer(host: InputHost): PointerInput {
   }
 
   viewport.addEventListener('pointerdown', event => {
-    if (event.button > 1 || gesture || !host.takesInput()) return;
+    // On macOS, Ctrl and the left button open the menu, like the right button.
+    const opensMenu = event.button > 1 || (event.ctrlKey && navigator.platform.startsWith('Mac'));
+    if (opensMenu || gesture || !host.takesInput()) return;
     gesture = press(event) ?? null;
     if (!gesture) return;
     event.preventDefault();
