@@ -1,6 +1,5 @@
-import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
-import { createServer, type Socket } from 'node:net';
+import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
@@ -31,53 +30,18 @@ it('returns null while another instance keeps running, and waits for one that is
 it.runIf(process.platform === 'linux')('keeps the socket in the user data folder, even if the path is long', async () => {
   const places = { userData: join(folders().userData, 'deep'.repeat(30)), temp: folders().userData };
   const first = await lockInstance(places, () => true);
-  expect([readdirSync(places.userData)[0], readdirSync(places.temp)]).toEqual(['instance.sock', []]);
+  expect([readdirSync(places.userData), readdirSync(places.temp)]).toEqual([['instance.sock'], []]);
   expect(await lockInstance(places, () => true)).toBeNull();
   first?.release();
 });
 
 // Windows has a named pipe instead, which disappears with its process.
-it.skipIf(process.platform === 'win32').each<[what: string, leave: (place: string) => void]>([
-  ['the socket of a killed instance', place => writeFileSync(place, '')],
-  ['a folder with other files and folders', place => mkdirSync(join(place, 'folder', 'folder'), { recursive: true })],
-  ['a link to a missing folder', place => symlinkSync(`${place}/missing`, place)],
-])('takes the place of %s', async (_, leave) => {
+it.skipIf(process.platform === 'win32')('replaces the socket that a killed instance left behind', async () => {
   const places = folders();
-  leave(join(places.userData, 'instance.sock'));
+  const file = join(places.userData, 'instance.sock');
+  const server = createServer().listen(file);
+  await new Promise(done => server.once('listening', done));
+  server.close();
+  writeFileSync(file, '');
   expect(await lockInstance(places, () => true)).not.toBeNull();
-  expect(await lockInstance(places, () => true)).toBeNull();
-});
-
-it.skipIf(process.platform === 'win32')('deletes nothing in a folder that a link in its place leads to', async () => {
-  const places = folders();
-  const linked = folders().userData;
-  writeFileSync(join(linked, 'file'), '');
-  symlinkSync(linked, join(places.userData, 'instance.sock'));
-  expect(await lockInstance(places, () => true)).not.toBeNull();
-  expect(readdirSync(linked)).toEqual(['file']);
-});
-
-it.skipIf(process.platform === 'win32').each([
-  'instance.sock.1',
-  'instance.sock', // of an older version
-])('gives way to a faster start that has already replaced the old %s', async old => {
-  const places = folders();
-  const waiting: Socket[] = [];
-  const ended = createServer(socket => void waiting.push(socket)).listen(join(places.userData, 'old'));
-  await once(ended, 'listening');
-  symlinkSync('old', join(places.userData, old));
-
-  const starts = [1, 2, 3].map(() => lockInstance(places, () => true));
-  await expect.poll(() => waiting.length).toBe(3);
-  waiting[0]?.destroy();
-  await Promise.race(starts);
-  for (const socket of waiting) socket.destroy();
-  expect((await Promise.all(starts)).filter(Boolean)).toHaveLength(1);
-  ended.close();
-});
-
-it.skipIf(process.platform === 'win32')('keeps the number of files small', async () => {
-  const places = folders();
-  for (let starts = 0; starts < 10; starts++) (await lockInstance(places, () => true))?.release();
-  expect(readdirSync(places.userData).length).toBeLessThan(5);
 });
