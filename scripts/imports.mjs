@@ -1,4 +1,5 @@
-// Checks who imports whom: all code may use rules; a page may use the kit, but no other page; only app/shell controls the browser.
+// Checks who imports whom: all code may use rules; a page may use the kit, but no other page; only app/shell controls the
+// browser.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join, posix } from 'node:path';
 

@@ -50,7 +50,9 @@ const BROWSER_NAMES = [
   'microsoft-edge',
 ];
 
-/** Debian keeps the languages of its browser in a package of their own; without it the browser's bubbles and dialogs are English. */
+/**
+ * Debian keeps the languages of its browser in a package of their own; without it the browser's bubbles and dialogs are English.
+ */
 const lacksChinese = () => {
   const languages = '/usr/lib/chromium/locales';
   return existsSync(languages) && !existsSync(join(languages, 'zh-CN.pak'));

@@ -31,8 +31,8 @@ interface Move {
 }
 
 /**
- * Whether `path` already exists. "same": the disk treats it and `file` as one name, so removing one removes the file. "linked": it
- * is a second name of the same file.
+ * Whether `path` already exists. "same": the disk treats it and `file` as one name, so removing one removes the file. "linked":
+ * it is a second name of the same file.
  */
 async function present(path: string, file: string): Promise<'free' | 'taken' | 'same' | 'linked'> {
   const [there, here] = await Promise.all(

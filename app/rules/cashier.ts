@@ -1,4 +1,6 @@
-/** The addresses of the payment page (the "cashier"), which belongs to the payment service. No other address is opened for paying. */
+/**
+ * The addresses of the payment page (the "cashier"), which belongs to the payment service. No other address is opened for paying.
+ */
 export const CASHIER_ORIGIN = 'https://pay.davedu.example';
 
 const CASHIER_PATH = /^\/(?:xpay\/epay\/submit\.php|pay\/[A-Za-z0-9/_-]+)$/;

@@ -13,7 +13,9 @@ import { join } from 'node:path';
 
 type Change = [table: string, id: string, value: unknown];
 
-/** Records of one kind. They are never changed in place: a new record replaces the old one, so that a failed step can be undone. */
+/**
+ * Records of one kind. They are never changed in place: a new record replaces the old one, so that a failed step can be undone.
+ */
 export interface Table<T> {
   get(id: string): T | undefined;
   has(id: string): boolean;

@@ -30,7 +30,8 @@ export function AssistantPanel({ assistant, membership }: { assistant: WorkflowA
     void assistant.attachments.import([...data.files]);
   };
   const onPaste = (event: ClipboardEvent) => {
-    // Spreadsheets and word processors add a picture of the copied text. The browser then pastes the text. Copied files have none.
+    // Spreadsheets and word processors add a picture of the copied text. The browser then pastes the text. Copied files have
+    // none.
     if (!event.clipboardData?.getData('text/plain').trim()) take(event, event.clipboardData);
   };
   const onDragOver = (event: DragEvent) => {

@@ -213,7 +213,8 @@ export async function generate(run: ImageRun, chosen: readonly StudioAsset[], re
   const plans = targets.map((asset): Plan => {
     const result = results.get(asset.imageKey);
     const base = characterReference(draft, asset);
-    // When a character version's picture has failed, make a new job instead of a retry: the uploaded base picture may have expired.
+    // When a character version's picture has failed, make a new job instead of a retry: the uploaded base picture may have
+    // expired.
     const isNew = replace || result?.expired || (base && result?.error);
     const nonce = isNew ? crypto.randomUUID() : asset.imageResetNonce;
     return { asset, result, prompt: studioImagePrompt(draft, asset), base, nonce };

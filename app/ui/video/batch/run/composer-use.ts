@@ -1,5 +1,5 @@
-// Shots are shown in the same composer in which the user writes, and preparing a shot disables the fields of the shot review. So a
-// run waits while the user is busy in either, and what the user types must never get into a shot by accident.
+// Shots are shown in the same composer in which the user writes, and preparing a shot disables the fields of the shot review. So
+// a run waits while the user is busy in either, and what the user types must never get into a shot by accident.
 import { isInside, placeCaretAtEnd, setSelectionRange } from '../../composer/caret.ts';
 import { editor } from '../../elements.ts';
 import { composerPanel } from './composer-content.ts';
