@@ -108,7 +108,8 @@ export function openProfile(
     setUp,
     start: () => startWith([...(state.installed === origin ? [`--app-id=${appId(origin)}`] : PLAIN_WINDOW), ...size]),
     async askForPrivateWindow({ protocol }, background) {
-      // A headless browser ignores a second start, so the window is opened directly. It has tabs, but nobody sees them.
+      // A headless browser can't be asked for a private window as below, so open the window directly. It has tabs, but nobody
+      // sees them.
       if (options.headless) {
         const { browserContextId } = await protocol.send('Target.createBrowserContext');
         await protocol.send('Target.createTarget', { url: 'about:blank', browserContextId, newWindow: true });

@@ -19,7 +19,10 @@ type Fault =
   | 'cancel'
   | 'full disk';
 
-/** Each fault happens once, after `skip` episodes. The program's test recordings, which use shorter slices, are not disturbed. */
+/**
+ * Each fault happens once, after `skip` episodes. The program also makes short recordings to test the recorder. They ask for data
+ * more often than every 250 ms, and get no faults.
+ */
 function installFaults(page: Frame): Promise<void> {
   return page.evaluate(() => {
     const plan = { fault: '', skip: 0 };
