@@ -44,7 +44,7 @@ function intersectionOverUnion([xa = 0, ya = 0, wa = 0, ha = 0]: FaceRow, [xb = 
   return (across * down) / (wa * ha + wb * hb - across * down);
 }
 
-/** Of boxes that overlap a lot, only the one with the highest score stays. */
+/** If boxes overlap a lot, only the one with the highest score stays. */
 export function suppressOverlaps(rows: readonly FaceRow[], threshold = 0.35, limit = 100): FaceRow[] {
   const kept: FaceRow[] = [];
   for (const row of rows.toSorted((a, b) => b[SCORE_INDEX]! - a[SCORE_INDEX]!).slice(0, MAX_CANDIDATES)) {
