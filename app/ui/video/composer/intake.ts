@@ -41,11 +41,12 @@ export function insertPlainTextAtRange(text: string, range?: Range | null): void
 }
 
 async function readFileText(file: File): Promise<string> {
+  const message = '读取文本文档失败';
   const onDoubt = () => {
     // A damaged UTF-8 file, for example, would become a prompt of meaningless characters.
-    throw new Failure('文本编码无效');
+    throw new Failure(message);
   };
-  return decodeText(new Uint8Array(await file.arrayBuffer()), { onDoubt });
+  return decodeText(new Uint8Array(await file.arrayBuffer()), { message, onDoubt });
 }
 
 async function insertTextFilesIntoEditor(files: readonly File[], range?: Range | null): Promise<IntakeCounts> {
