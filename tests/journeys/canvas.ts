@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Frame, KeyInput } from 'puppeteer-core';
+import { PAGE_FILE_PATH } from '../../app/rules/manual-downloads.ts';
 import { objectOf } from '../../app/rules/records.ts';
 import type { CanvasBoard, Point } from '../../app/ui/canvas/board/document.ts';
 import { act, chooseVideoModel, middleOf, ORDER_VIDEO, openCanvas, saved, storedBoard, storedBoards } from '../canvas-page.ts';
@@ -218,7 +219,19 @@ export default {
     const original = await storedBoard(page);
 
     const folder = downloadFolder(app);
+    // The download begins late, as if the user took a while to choose the folder.
+    await page.evaluate(path => {
+      const send = window.fetch;
+      const chosen = new Promise(release => document.addEventListener('chosen', release));
+      window.fetch = (...call) => (String(call[0]).startsWith(path) ? chosen.then(() => send(...call)) : send(...call));
+    }, PAGE_FILE_PATH);
     await act(page, 'export');
+    await act(page, 'audio', '#toolBar');
+    await cardCount(page, 6);
+    await act(page, 'undo');
+    await act(page, 'export');
+    await says(page, '.toast', '这张画布正在导出');
+    await page.evaluate(() => document.dispatchEvent(new Event('chosen')));
     const file = join(folder, '灯会_分镜.davedu-canvas.json');
     await app.until(() => existsSync(file) && readFileSync(file, 'utf8').endsWith('"}}'));
     const exported = readFileSync(file, 'utf8');

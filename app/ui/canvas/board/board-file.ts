@@ -36,15 +36,11 @@ const DATA_HEAD = /^data:((?:image|video|audio)\/[a-z0-9.+-]+);base64,/i;
 const BAD_MEDIA = '画布素材格式无效。';
 const NOT_OURS = '请选择此工作台导出的画布文件。';
 
-/**
- * Saves the board's file while encoding it: a large board is too long for one string, and too large for the page's memory.
- * Returns null if the user cancels; otherwise tells whether the file is within the limits for importing.
- */
-export async function exportBoard(
+/** Returns a copy of the board with the files of all its cards. Later changes of the board don't change the copy. */
+export async function copyWithMedia(
   open: CanvasBoard,
   loadMedia: (node: CanvasNode) => Promise<Blob | undefined>,
-  save: (name: string) => GrowingFile,
-): Promise<{ importable: boolean } | null> {
+): Promise<BoardContent> {
   const board = structuredClone(open);
   const media = new Map<string, Blob>();
   for (const node of board.nodes) {
@@ -56,7 +52,17 @@ export async function exportBoard(
     if (!loaded) throw missing('有素材文件缺失，无法完整导出。');
     media.set(node.asset, loaded);
   }
+  return { board, media };
+}
 
+/**
+ * Saves the board's file while encoding it: a large board is too long for one string, and too large for the page's memory.
+ * Returns null if the user cancels; otherwise tells whether the file is within the limits for importing.
+ */
+export async function exportBoard(
+  { board, media }: BoardContent,
+  save: (name: string) => GrowingFile,
+): Promise<{ importable: boolean } | null> {
   const file = save(`${board.name.replace(/[<>:"/\\|?*]/g, '_')}.${FORMAT}.json`);
   let size = 0;
   const write = async (text: string) => {

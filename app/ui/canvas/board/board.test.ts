@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { Failure } from '../../../rules/failure.ts';
 import type { DownloadEnd } from '../../../rules/manual-downloads.ts';
 import type { GrowingFile } from '../../kit/media/save-file.ts';
-import { exportBoard, importBoard } from './board-file.ts';
+import { copyWithMedia, exportBoard, importBoard } from './board-file.ts';
 import type { CanvasJob, CanvasNode } from './document.ts';
 import { Editor } from './editor.ts';
 import { assembledPrompt, labelInputs } from './references.ts';
@@ -159,7 +159,7 @@ test('importing some other kind of file fails with a message for the user', asyn
 function savedFile(end: DownloadEnd = { state: 'completed' }) {
   const parts: Uint8Array<ArrayBuffer>[] = [];
   const write = async (bytes: Uint8Array<ArrayBuffer>) => parts.push(bytes);
-  const save = vi.fn((): GrowingFile => ({ end: null, write, close: async () => end, cancel() {} }));
+  const save = (): GrowingFile => ({ end: null, write, close: async () => end, cancel() {} });
   return { parts, save };
 }
 
@@ -169,16 +169,16 @@ test('an export tells whether it can be imported again; media encoded in slices 
   const bytes = Buffer.alloc(2_000_000, 'abcdefg');
   const load = async () => new globalThis.Blob([bytes], { type: 'image/png;x=1' });
   const { parts, save } = savedFile();
-  expect(await exportBoard(board, load, save)).toEqual({ importable: true });
+  expect(await exportBoard(await copyWithMedia(board, load), save)).toEqual({ importable: true });
   const [media] = (await importBoard(new globalThis.Blob(parts), board)).media.values();
   expect(bytes.equals(Buffer.from(await media!.arrayBuffer()))).toBe(true);
   board.edges = Array(2001).fill({ id: '', from: '', to: '' });
-  expect(await exportBoard(board, load, save)).toEqual({ importable: false });
+  expect(await exportBoard(await copyWithMedia(board, load), save)).toEqual({ importable: false });
 });
 
 test('an export that did not reach the disk is never reported as saved', async () => {
   const { board } = await openBoard();
-  const exportInto = ({ save }: ReturnType<typeof savedFile>) => exportBoard(board, async () => undefined, save);
+  const exportInto = ({ save }: ReturnType<typeof savedFile>) => exportBoard({ board, media: new Map() }, save);
   expect(await exportInto(savedFile({ state: 'cancelled' }))).toBe(null);
   await expect(exportInto(savedFile({ state: 'failed', message: '磁盘已满' }))).rejects.toThrow('磁盘已满');
 });
@@ -186,13 +186,11 @@ test('an export that did not reach the disk is never reported as saved', async (
 test.each([
   ['is missing', async () => undefined, '有素材文件缺失，无法完整导出。'],
   ['has expired', () => Promise.reject(new Failure('生成结果已过期或不存在')), '生成结果已过期或不存在'],
-])('a failed export starts no download and tells which card’s file %s', async (_, load, message) => {
+])('a failed export tells which card’s file %s', async (_, load, message) => {
   const { editor, board } = await openBoard();
   await editor.importMedia([picture()]);
   board.nodes[0]!.name = '河灯';
-  const { save } = savedFile();
-  await expect(exportBoard(board, load, save)).rejects.toThrow(`“河灯”：${message}`);
-  expect(save).not.toHaveBeenCalled();
+  await expect(copyWithMedia(board, load)).rejects.toThrow(`“河灯”：${message}`);
 });
 
 test.each([

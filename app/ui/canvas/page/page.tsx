@@ -69,7 +69,8 @@ export async function startCanvasPage(): Promise<void> {
   let started = false;
   const redraw = notReentrant(draw);
   const drawStatus = notReentrant(drawHeaderAndLibrary);
-  const actions = createActions({ report: error => store.ended || toast(textOf(error, '操作未完成，请重试'), 'fail') });
+  const report = (error: unknown) => void (store.ended || toast(textOf(error, '操作未完成，请重试'), 'fail'));
+  const actions = createActions({ report });
   const isIdle = () => started && !store.ended && !actions.busy;
   const run = (work: () => unknown) => void (isIdle() && actions.run(work));
   const busy = (): boolean => actions.busy || pointer.inGesture;
@@ -111,7 +112,7 @@ export async function startCanvasPage(): Promise<void> {
   const panels = createCanvasPanels({ ...shared, ...transfers, view, jobs, reverse, canShareProject, isSuspended });
   const drawing = createDrawing({ ...shared, jobs, configBody: panels.configBody });
   const motion = createCanvasMotion(cards, jobs);
-  const screens = createScreens({ ...shared, jobs, view, stopPlaying: drawing.stopPlaying });
+  const screens = createScreens({ ...shared, jobs, view, report, stopPlaying: drawing.stopPlaying });
 
   const input: InputHost = { ...shared, view, drawing, placePanels, takesInput: () => isIdle() && !screens.isLibrary };
   const pointer = installPointer(input);

@@ -1,7 +1,7 @@
 // Opens, imports, exports and deletes boards, and shows the list of boards. The page's address contains the open board's id.
 import { createGrowingFile } from '../../kit/media/save-file.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
-import { exportBoard, importBoard } from '../board/board-file.ts';
+import { copyWithMedia, exportBoard, importBoard } from '../board/board-file.ts';
 import type { Editor } from '../board/editor.ts';
 import type { BoardContent, BoardStore } from '../board/store.ts';
 import type { Jobs } from '../jobs/index.ts';
@@ -16,6 +16,8 @@ interface ScreenParts {
   stopPlaying(): void;
   redraw(): void;
   toast(text: string): void;
+  /** Shows a failure of work that an action has started and doesn't wait for. */
+  report(error: unknown): void;
 }
 
 export interface Screens {
@@ -31,8 +33,10 @@ export interface Screens {
 
 export const boardInAddress = (): string => new URLSearchParams(location.hash.slice(1)).get('board') ?? '';
 
-export function createScreens({ store, editor, jobs, view, stopPlaying, redraw, toast }: ScreenParts): Screens {
+export function createScreens({ store, editor, jobs, view, stopPlaying, redraw, toast, report }: ScreenParts): Screens {
   let isLibrary = true;
+  /** The ids of the boards whose files are being saved. */
+  const exporting = new Set<string>();
 
   function show(boardId: string, title: string): void {
     stopPlaying();
@@ -51,6 +55,14 @@ export function createScreens({ store, editor, jobs, view, stopPlaying, redraw, 
     editor.reset();
     show(content.board.id, `${content.board.name} · 画布`);
     view.updateView();
+  }
+
+  async function saveExport(content: BoardContent): Promise<void> {
+    const saved = await exportBoard(content, createGrowingFile);
+    if (!saved || store.ended) return;
+    toast(
+      saved.importable ? '已发起画布导出' : '已发起画布导出，但文件超过导入上限，无法再导入画布；请另存素材原件后再删除画布。',
+    );
   }
 
   return {
@@ -93,11 +105,14 @@ export function createScreens({ store, editor, jobs, view, stopPlaying, redraw, 
     },
     async exportFile() {
       if (!store.board) return;
-      const saved = await exportBoard(store.board, node => store.loadMedia(node), createGrowingFile);
-      if (!saved || store.ended) return;
-      toast(
-        saved.importable ? '已发起画布导出' : '已发起画布导出，但文件超过导入上限，无法再导入画布；请另存素材原件后再删除画布。',
-      );
+      const { id } = store.board;
+      if (exporting.has(id)) return toast('这张画布正在导出，请等文件保存完成后再导出。');
+      const content = await copyWithMedia(store.board, node => store.loadMedia(node));
+      // Don't wait for the file: while the user chooses its folder, the board takes input and receives results.
+      exporting.add(id);
+      saveExport(content)
+        .catch(report)
+        .finally(() => exporting.delete(id));
     },
     async importFile(file) {
       const content = await importBoard(file, store.fresh());
