@@ -61,6 +61,7 @@ export default {
     await press(video, '#paymentCreate');
     await says(video, '#paymentScanTitle', '订单暂未就绪');
     await app.reload();
+    await says(await app.open('billing'), '#billingBalance', '当前余额 ¥500');
     video = await openPanel();
     await says(video, '#paymentSelectedAmount', '¥50.00');
     await press(video, '#paymentCreate');

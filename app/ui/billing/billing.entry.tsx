@@ -8,6 +8,7 @@ import { ledgerText } from '../../rules/prices.ts';
 import { own } from '../../rules/records.ts';
 import { failed, MessageLine, NO_MESSAGE, SOURCE_LABELS } from '../kit/account/account-page.tsx';
 import { Button } from '../kit/design/button.tsx';
+import { onViewChange } from '../kit/page/visible.ts';
 import { messageInReply, request } from '../kit/request.ts';
 import { localTime } from '../kit/times.ts';
 
@@ -55,7 +56,8 @@ const UNREADABLE = '读取明细失败';
 
 const taskInAddress = () => new URLSearchParams(location.search).get('task') ?? '';
 const session = new AbortController();
-let shown: (Billing & { records: BillingRecord[]; activeQuery: string }) | null = null;
+/** `parts`: how many replies the list was put together from. */
+let shown: (Billing & { records: BillingRecord[]; activeQuery: string; parts: number }) | null = null;
 /** The task in the page's address. A link can change it while the page stays open. */
 let linkedTask = taskInAddress();
 let search = linkedTask;
@@ -70,9 +72,9 @@ function joined(before: BillingRecord[], more: BillingRecord[]): BillingRecord[]
   return [...before, ...more.filter(record => !known.has(keyOf(record)))];
 }
 
-async function load(reset: boolean): Promise<void> {
+async function load(reset: boolean, wanted = search, parts = 1): Promise<void> {
   if (busy) return;
-  const query = search.trim();
+  const query = wanted.trim();
   if (!reset && query !== shown?.activeQuery) {
     message = { text: '筛选已改变，请先查询。' };
     return draw();
@@ -82,8 +84,6 @@ async function load(reset: boolean): Promise<void> {
   message = { text: '正在核对账务记录…' };
   draw();
   try {
-    const earlier = reset ? null : shown;
-    const path = `/api/user/billing?offset=${earlier?.nextOffset ?? 0}&q=${encodeURIComponent(query)}`;
     const options = {
       signal: session.signal,
       timeoutMs: 60_000,
@@ -91,9 +91,15 @@ async function load(reset: boolean): Promise<void> {
       fallback: UNREADABLE,
       unreadableText: UNREADABLE,
     };
-    const reply = await request<Billing>(path, options);
-    if (reply.ok !== true) throw new Failure(UNREADABLE);
-    shown = { ...reply, activeQuery: query, records: joined(earlier?.records ?? [], reply.records ?? []) };
+    let list = reset ? null : shown;
+    do {
+      const path = `/api/user/billing?offset=${list?.nextOffset ?? 0}&q=${encodeURIComponent(query)}`;
+      const reply = await request<Billing>(path, options);
+      if (reply.ok !== true) throw new Failure(UNREADABLE);
+      const records = joined(list?.records ?? [], reply.records ?? []);
+      list = { ...reply, activeQuery: query, records, parts: (list?.parts ?? 0) + 1 };
+    } while (list.parts < parts && typeof list.nextOffset === 'number');
+    shown = list;
     message = { text: shown.records.length ? '明细已按最新记录核对。' : '暂无扣费记录；管理员免费任务不会产生扣费记录。' };
   } catch (error) {
     message = session.signal.aborted ? NO_MESSAGE : failed(notice.error(failed(error).text));
@@ -205,6 +211,9 @@ function followAddress(): void {
   void load(true);
 }
 window.addEventListener('popstate', followAddress);
+// The page stays open in the background, where the balance and the records get old. Read again what is shown: the same search,
+// even if the user is typing another, and as much of the list.
+onViewChange(inView => inView && void load(true, shown?.activeQuery ?? linkedTask, shown?.parts));
 onPageEvent(window, 'workspace:session-end', () => {
   session.abort();
   shown = null;

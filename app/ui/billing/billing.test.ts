@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 
 afterEach(() => void vi.unstubAllGlobals());
 
-test('lists each charge once although a new one shifts the list, and follows a changed address while loading', async () => {
+test('lists each charge once although a new one shifts the list, follows its address, and reads again when it is shown', async () => {
   let charges = ['c', 'b', 'a'];
   const asked: string[] = [];
   vi.stubGlobal('fetch', async (path: string) => {
@@ -25,4 +25,19 @@ test('lists each charge once although a new one shifts the list, and follows a c
   history.replaceState(null, '', '?task=b');
   window.dispatchEvent(new Event('popstate'));
   await expect.poll(() => asked).toEqual(['@0', '@2', '@0', 'b@0']);
+
+  await expect.poll(shown).toBe('dc');
+  more();
+  await expect.poll(shown).toBe('dcba');
+  charges = ['e', ...charges];
+  const field = document.querySelector<HTMLInputElement>('#billingSearch')!;
+  field.value = 'half ty';
+  field.dispatchEvent(new Event('input'));
+  for (const active of [true, false, true]) {
+    vi.stubGlobal('RozudovuWorkspace', { isActive: () => active });
+    window.dispatchEvent(new Event('workspace:visibility'));
+  }
+  await expect.poll(shown).toBe('edcb');
+  expect(asked.slice(4)).toEqual(['b@2', 'b@0', 'b@2']);
+  expect(field.value).toBe('half ty');
 });
