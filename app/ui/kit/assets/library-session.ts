@@ -1,8 +1,8 @@
 // Runs one account's operations on the media library for a view: one at a time, with a status line. When the view closes or the
 // account changes, the session ends, and the results of a running operation are dropped.
-import { Failure, messageOf } from '../../../rules/failure.ts';
+import { Failure } from '../../../rules/failure.ts';
 import { giveFocusBack } from '../design/dialog.tsx';
-import { desktop } from '../desktop.ts';
+import { bridgeMessage, desktop } from '../desktop.ts';
 import { messageInReply, type RequestOptions, request, withUserMessage } from '../request.ts';
 import { type FileAction, SAVED_FILES } from '../trash.ts';
 
@@ -60,7 +60,7 @@ export class LibrarySession {
       await work();
     } catch (error) {
       this.retryAction = () => this.run(work, label);
-      this.status = { text: messageOf(error, NOT_DONE), error: true };
+      this.status = { text: bridgeMessage(error) || NOT_DONE, error: true };
     }
     if (this.signal.aborted) return;
     this.busy = false;

@@ -8,7 +8,7 @@ import { storedKeys } from '../../../rules/stored-keys.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { DialogClose } from '../../kit/design/dialog.tsx';
 import { Tabs } from '../../kit/design/tabs.tsx';
-import { desktop } from '../../kit/desktop.ts';
+import { bridgeMessage, desktop } from '../../kit/desktop.ts';
 import { element } from '../elements.ts';
 import { closeModal, Modal, openModal } from '../modals.tsx';
 import { setStatus } from '../status-line.ts';
@@ -49,7 +49,7 @@ function Choices(): VNode {
     </Button>
   );
   const choose = () =>
-    chooseDownloadDirectory().catch(error => isPickerClosed(error) || setStatus(messageOf(error, '选择文件夹失败'), true));
+    chooseDownloadDirectory().catch(error => isPickerClosed(error) || setStatus(bridgeMessage(error) || '选择文件夹失败', true));
   return (
     <>
       <h2 id="downloadModalTitle">下载 {form.count} 个视频</h2>

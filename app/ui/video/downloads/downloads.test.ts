@@ -51,6 +51,16 @@ test.each<[() => Response | Promise<Response>, RegExp]>([
   expect(downloadAddress).not.toHaveBeenCalled();
 });
 
+test('a refused choice of the download folder is reported without the name of its channel', async () => {
+  const choose = async () => {
+    throw new Error("Error invoking remote method 'desktop:download-settings': Error: 无法写入所选文件夹");
+  };
+  vi.stubGlobal('DaveduDownloadSettings', { statuses() {}, info: async () => ({ askEveryTime: true }), choose });
+  const notify = vi.fn();
+  await downloadVideo(ADDRESS, '1', notify);
+  expect(notify).toHaveBeenLastCalledWith('无法写入所选文件夹', true);
+});
+
 test('two clicks start one download', async () => {
   vi.stubGlobal('fetch', async () => video());
   await Promise.all([downloadVideo(ADDRESS, '1'), downloadVideo(ADDRESS, '1')]);

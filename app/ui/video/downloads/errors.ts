@@ -2,6 +2,7 @@
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { customerErrorMessage } from '../../../rules/notice.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';
+import { bridgeMessage } from '../../kit/desktop.ts';
 import { factsOf } from '../failure.ts';
 
 const ERROR_BYTES = 4_000;
@@ -92,7 +93,7 @@ export function isPendingVideo(error: unknown): boolean {
 export function downloadErrorNotice(error: unknown): string {
   if (isPendingVideo(error)) return '成片仍在准备，请稍后重试。';
   const { status = 0, code } = factsOf(error);
-  const message = messageOf(error, '下载失败，请稍后重试');
+  const message = bridgeMessage(error) || '下载失败，请稍后重试';
   return status >= 500 && !code && /^(?:下载请求失败|视频读取失败)/.test(message)
     ? `视频服务暂时无法连接（HTTP ${status}），请稍后重试；若模型列表也无法加载，请检查网络，或在应用菜单导出连接诊断。`
     : customerErrorMessage(message);
