@@ -13,6 +13,9 @@ const WORD_NAMESPACE = 'http://schemas.openxmlformats.org/wordprocessingml/2006/
 const COMPATIBILITY_NAMESPACE = 'http://schemas.openxmlformats.org/markup-compatibility/2006';
 const UNREADABLE = '文件包含无法识别的字符，请另存为 UTF-8 TXT';
 
+/** Tells the user that a file's text is probably not in the encoding that it was read in. */
+export const GARBLED = '文字可能是乱码，请核对原文；如有误，请另存为 UTF-8 TXT 后重新导入。';
+
 interface ScriptFileOptions {
   /** `Infinity` means no limit. */
   maxCharacters?: number;

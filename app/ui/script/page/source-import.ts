@@ -5,7 +5,7 @@ import { splitName } from '../../../rules/file-names.ts';
 import { cut } from '../../../rules/text.ts';
 import { changeDraft, remember } from '../../kit/draft-change.ts';
 import { publish } from '../../kit/publish.ts';
-import { readScriptFile } from '../../kit/script-file.ts';
+import { GARBLED, readScriptFile } from '../../kit/script-file.ts';
 import { hasProduction } from '../core/adaptation.ts';
 import { currentEpisode, importStudioSource } from '../core/episodes.ts';
 import type { NovelScriptDraft, StudioEpisode } from '../core/types.ts';
@@ -28,7 +28,6 @@ declare global {
   }
 }
 
-const GARBLED = '文字可能是乱码，请核对原文；如有误，请另存为 UTF-8 TXT 后重新导入。';
 const WAIT_MS = 30_000;
 const KEPT_TRACES = 20;
 

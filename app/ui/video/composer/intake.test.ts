@@ -38,15 +38,19 @@ test.each([
   expect(editor.textContent?.endsWith(' ')).toBe(true);
 });
 
-test('a text file may be encoded as GBK, and one that can’t be decoded counts as failed', async () => {
-  editor.replaceChildren();
-  const cutInsideCharacter = [...new TextEncoder().encode('雨夜')].slice(0, 4);
-  const files = [[0xd3, 0xea, 0xd2, 0xb9], [0xff], cutInsideCharacter].map(
-    (bytes, index) => new File([new Uint8Array(bytes)], `${index}.txt`),
-  );
-  await handlePromptFiles(files);
-  expect(exportPromptFromEditor(editor)).toBe('雨夜');
-  expect(document.querySelector('#statusLine')?.textContent).toContain('已导入文本文档：成功 1 个，失败 2 个');
+test('a text file may be encoded as GBK; a doubtful one is inserted with a warning, and an undecodable one counts as failed', async () => {
+  const text = async (...files: number[][]) => {
+    editor.replaceChildren();
+    await handlePromptFiles(files.map((bytes, index) => new File([new Uint8Array(bytes)], `${index}.txt`)));
+    return [exportPromptFromEditor(editor), document.querySelector('#statusLine')?.textContent];
+  };
+  const counts = '已导入文本文档：成功 1 个，失败 1 个；图片 0/0；参考素材 0/0';
+  expect(await text([0xd3, 0xea, 0xd2, 0xb9], [0xff])).toEqual(['雨夜', counts]);
+  const big5 = [0xa4, 0xd1, 0xa6, 0xe2, 0xb1, 0x4e, 0xb1, 0xdf];
+  expect(await text(big5, [0xff])).toEqual([
+    expect.stringMatching(/^.{4}$/),
+    expect.stringContaining(`${counts}。文字可能是乱码`),
+  ]);
 });
 
 test('a file that is dropped twice is taken once, and files of a dropped folder keep their paths', async () => {

@@ -1,8 +1,9 @@
 // Files and texts that are picked, dropped or pasted into a prompt. Documents are inserted as text. Pictures and clips become
 // references.
 import { decodeText } from '../../../rules/bytes.ts';
-import { Failure, messageOf } from '../../../rules/failure.ts';
+import { messageOf } from '../../../rules/failure.ts';
 import { isObject, stringOf } from '../../../rules/records.ts';
+import { GARBLED } from '../../kit/script-file.ts';
 import { assetMediaType } from '../assets/helpers.ts';
 import { assetLibrary } from '../assets/state.ts';
 import { editor } from '../elements.ts';
@@ -40,24 +41,25 @@ export function insertPlainTextAtRange(text: string, range?: Range | null): void
   if (root) insertPlainTextAtRangeInto(root, text, range);
 }
 
-async function readFileText(file: File): Promise<string> {
-  const message = '读取文本文档失败';
-  const onDoubt = () => {
-    // A damaged UTF-8 file, for example, would become a prompt of meaningless characters.
-    throw new Failure(message);
-  };
-  return decodeText(new Uint8Array(await file.arrayBuffer()), { message, onDoubt });
-}
+const readFileText = async (file: File, onDoubt: () => void): Promise<string> =>
+  decodeText(new Uint8Array(await file.arrayBuffer()), { message: '读取文本文档失败', onDoubt });
 
-async function insertTextFilesIntoEditor(files: readonly File[], range?: Range | null): Promise<IntakeCounts> {
+async function insertTextFilesIntoEditor(
+  files: readonly File[],
+  range?: Range | null,
+): Promise<IntakeCounts & { warning: string }> {
   const scope = projectEditorScope();
   const documents = files.filter(isTextFile);
   const texts: string[] = [];
+  let warning = '';
+  const onDoubt = () => {
+    warning = GARBLED;
+  };
   for (const file of documents) {
-    const text = await readFileText(file).catch(() => null);
+    const text = await readFileText(file, onDoubt).catch(() => null);
     if (text !== null) texts.push(text);
   }
-  const counts = { total: documents.length, success: texts.length, failed: documents.length - texts.length };
+  const counts = { total: documents.length, success: texts.length, failed: documents.length - texts.length, warning };
   if (!projectEditorScopeMatches(scope)) return { ...counts, cancelled: true };
   if (texts.length) insertPlainTextAtRange(texts.join('\n\n'), range);
   return counts;
@@ -84,10 +86,8 @@ export async function handlePromptFiles(files: readonly File[], range?: Range | 
   const problems = [images.problem, media.problem].filter(problem => problem !== undefined);
   if (problems.length) showUploadProblems(problems);
   if (!texts.total) return true;
-  setStatus(
-    `已导入文本文档：成功 ${texts.success} 个，失败 ${texts.failed} 个；图片 ${images.success}/${images.total}；参考素材 ${media.success}/${media.total}`,
-    texts.failed + images.failed + media.failed > 0,
-  );
+  const counts = `成功 ${texts.success} 个，失败 ${texts.failed} 个；图片 ${images.success}/${images.total}；参考素材 ${media.success}/${media.total}`;
+  setStatus(`已导入文本文档：${counts}${texts.warning && `。${texts.warning}`}`, texts.failed + images.failed + media.failed > 0);
   return true;
 }
 
