@@ -1,20 +1,24 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { cp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { trash } from './trash.ts';
 
-/** Moving or deleting the file with this path fails, as if it were on another disk that is read-only. */
-const readOnly = vi.hoisted(() => ({ path: '' }));
+/** A file on another disk. Deleting it fails with `code`. With `isKnown`, its folder already says that it can't be changed. */
+const disk = vi.hoisted(() => ({ file: '', code: '', isKnown: false }));
 vi.mock('node:fs/promises', async original => {
   const files = await original<typeof import('node:fs/promises')>();
-  const refusing =
-    <Rest extends unknown[]>(code: string, work: (path: string, ...rest: Rest) => Promise<void>) =>
-    async (path: string, ...rest: Rest) => {
-      if (path === readOnly.path) throw Object.assign(new Error(code), { code });
-      await work(path, ...rest);
-    };
-  return { ...files, rename: refusing('EXDEV', files.rename), rm: refusing('EROFS', files.rm) };
+  const fail = (code: string) => {
+    throw Object.assign(new Error(code), { code });
+  };
+  return {
+    ...files,
+    access: async () => disk.isKnown && fail(disk.code),
+    cp: vi.fn(files.cp),
+    rename: async (from: string, to: string) => (from === disk.file ? fail('EXDEV') : files.rename(from, to)),
+    unlink: async (path: string) => (path === disk.file ? fail(disk.code) : files.unlink(path)),
+  };
 });
 
 it.runIf(process.platform === 'linux')(
@@ -43,12 +47,21 @@ it.runIf(process.platform === 'linux')(
   },
 );
 
-it.runIf(process.platform === 'linux')('keeps a complete, restorable copy if the original can’t be deleted', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'trash-'));
-  vi.stubEnv('XDG_DATA_HOME', join(folder, 'data'));
-  readOnly.path = join(folder, 'clip.mp4');
-  writeFileSync(readOnly.path, 'lantern');
-  await expect(trash(readOnly.path)).rejects.toThrow('EROFS');
-  expect(readFileSync(join(folder, 'data/Trash/files/clip.mp4'), 'utf8')).toBe('lantern');
-  expect(readdirSync(join(folder, 'data/Trash/info'))).toEqual(['clip.mp4.trashinfo']);
-});
+it.runIf(process.platform === 'linux').each([
+  { code: 'EROFS', isKnown: true, copies: 0, kept: [] },
+  { code: 'EPERM', isKnown: false, copies: 1, kept: [] },
+  { code: 'EIO', isKnown: false, copies: 1, kept: ['clip.mp4'] },
+])(
+  'after a failed deletion, keeps a copy in the trash only if the original may be gone: $code',
+  async ({ copies, kept, ...fault }) => {
+    const folder = mkdtempSync(join(tmpdir(), 'trash-'));
+    vi.stubEnv('XDG_DATA_HOME', join(folder, 'data'));
+    vi.mocked(cp).mockClear();
+    Object.assign(disk, fault, { file: join(folder, 'clip.mp4') });
+    writeFileSync(disk.file, 'lantern');
+    await expect(trash(disk.file)).rejects.toThrow(fault.code);
+    expect(cp).toHaveBeenCalledTimes(copies);
+    expect(readdirSync(join(folder, 'data/Trash/files'))).toEqual(kept);
+    expect(readdirSync(join(folder, 'data/Trash/info'))).toEqual(kept.map(name => `${name}.trashinfo`));
+  },
+);

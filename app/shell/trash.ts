@@ -1,4 +1,4 @@
-import { cp, lstat, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { access, constants, cp, lstat, mkdir, rename, rm, stat, unlink, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, extname, join, relative, resolve } from 'node:path';
 import { appleScript, powerShell } from './programs.ts';
@@ -13,13 +13,19 @@ async function diskOf(path: string): Promise<string> {
 
 const stamp = (now: Date) => new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
 
-/** Moves a file to the trash of Linux desktops: the file itself into `files`, and a record of its old place into `info`. */
+/** True if the system has refused to move or delete a file. The file is then unchanged. */
+const isRefusal = (error: unknown): boolean => ['EACCES', 'EPERM', 'EROFS'].includes((error as NodeJS.ErrnoException).code ?? '');
+
+/**
+ * Moves a file to the trash of Linux desktops: the file itself into `files`, and a record of its old place into `info`. Returns
+ * both new paths.
+ */
 async function moveToTrash(
   trash: string,
   path: string,
   origin: string,
   move: (from: string, to: string) => Promise<void>,
-): Promise<void> {
+): Promise<string[]> {
   await mkdir(join(trash, 'files'), { recursive: true, mode: 0o700 });
   await mkdir(join(trash, 'info'), { recursive: true, mode: 0o700 });
   const extension = extname(path);
@@ -28,6 +34,7 @@ async function moveToTrash(
   const where = Buffer.from(origin).toString().split('/').map(encodeURIComponent).join('/');
   for (let copy = 1; ; copy++) {
     const name = copy === 1 ? basename(path) : `${stem}.${copy}${extension}`;
+    const file = join(trash, 'files', name);
     const record = join(trash, 'info', `${name}.trashinfo`);
     try {
       await writeFile(record, `[Trash Info]\nPath=${where}\nDeletionDate=${stamp(new Date())}\n`, { flag: 'wx', mode: 0o600 });
@@ -37,7 +44,8 @@ async function moveToTrash(
       throw error;
     }
     try {
-      return await move(path, join(trash, 'files', name));
+      await move(path, file);
+      return [file, record];
     } catch (error) {
       await rm(record, { force: true });
       throw error;
@@ -51,25 +59,42 @@ async function linuxTrash(path: string): Promise<void> {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
   };
   try {
-    return await moveToTrash(home, path, path, rename);
+    await moveToTrash(home, path, path, rename);
+    return;
   } catch (error) {
     crossesDisks(error);
   }
   const disk = await diskOf(path);
   try {
-    return await moveToTrash(join(disk, `.Trash-${process.getuid?.()}`), path, relative(disk, path), rename);
-  } catch {
-    // The file can't be moved to a trash folder on its own disk, so copy it to the home trash and then delete it.
-    await moveToTrash(home, path, path, async (from, to) => {
-      try {
-        await cp(from, to, { recursive: true, errorOnExist: true, force: false, preserveTimestamps: true });
-      } catch (error) {
-        // Remove half a copy, for example after the disk was full. A file that was there before stays.
-        if ((error as NodeJS.ErrnoException).code !== 'ERR_FS_CP_EEXIST') await rm(to, { recursive: true, force: true });
-        throw error;
-      }
-    });
-    await rm(path, { recursive: true });
+    await moveToTrash(join(disk, `.Trash-${process.getuid?.()}`), path, relative(disk, path), rename);
+  } catch (error) {
+    // Moving a file needs the same rights as deleting it.
+    if ((error as NodeJS.ErrnoException).syscall === 'rename' && isRefusal(error)) throw error;
+    await copyToTrash(home, path);
+  }
+}
+
+/** For a file that can't be moved to a trash folder on its own disk. */
+async function copyToTrash(home: string, path: string): Promise<void> {
+  // Don't copy a file that can't be deleted afterwards, for example from a read-only disk.
+  await access(dirname(path), constants.W_OK);
+  const copy = await moveToTrash(home, path, path, async (from, to) => {
+    try {
+      await cp(from, to, { recursive: true, errorOnExist: true, force: false, preserveTimestamps: true });
+    } catch (error) {
+      // Remove half a copy, for example after the disk was full. A file that was there before stays.
+      if ((error as NodeJS.ErrnoException).code !== 'ERR_FS_CP_EEXIST') await rm(to, { recursive: true, force: true });
+      throw error;
+    }
+  });
+  const isFolder = (await lstat(path)).isDirectory();
+  try {
+    // Not `rm` for a file: if the system refuses, `rm` fails with another error.
+    await (isFolder ? rm(path, { recursive: true }) : unlink(path));
+  } catch (error) {
+    // After any other error the original may be gone, and a folder may be deleted in part. The copy is then needed.
+    if (!isFolder && isRefusal(error)) for (const each of copy) await rm(each);
+    throw error;
   }
 }
 
