@@ -112,3 +112,18 @@ test.each([
   expect(sent.slice(1)).toMatchObject([{ method: 'DELETE', body: { id: style.id, version } }]);
   expect(library.status?.text).toContain(version ? '画风已删除' : '画风已变化');
 });
+
+test('a style whose deletion got no reply leaves the list when the next deletion finds it deleted', async () => {
+  const library = new StyleLibrary(admin);
+  const style = { id: 'ink', version: 2, name: '水墨', enabled: true, description: '', preview: '', prompts: {} };
+  library.styles = [style];
+  answer = () => {
+    if (sent.length === 1) throw new TypeError('Failed to fetch');
+    return Response.json({ error: '画风不存在或已删除' }, { status: 404 });
+  };
+  await library.remove(style);
+  expect(library.styles).toEqual([style]);
+  await library.remove(style);
+  expect(library.styles).toEqual([]);
+  expect(library.status?.text).toContain('画风已删除');
+});

@@ -192,7 +192,12 @@ export class StyleLibrary {
         return '';
       const arrived = this.unanswered?.id === id && (await this.followSave(current, this.unanswered));
       const { version } = current;
-      if (version || arrived) await request(PATH, { method: 'DELETE', json: { id, version } });
+      if (version || arrived) {
+        await request(PATH, { method: 'DELETE', json: { id, version } }).catch(error => {
+          // The reply to an earlier deletion may have been lost.
+          if (statusOf(error) !== 404) throw error;
+        });
+      }
       this.styles = this.styles.filter(style => style.id !== id);
       this.open(null);
       await this.readAndOpen(this.styles[0]);
