@@ -28,12 +28,12 @@ export async function storedFile(
 ): Promise<StoredFile> {
   const record = versionOf(asset, version);
   if (!record?.relative) throw new Failure('该版本没有文件', { status: 404 });
-  const ifGone = (error: unknown) => {
+  const explainMissing = (error: unknown) => {
     if (!isMissing(error)) throw error;
     throw new Failure('本地文件已移动或删除，请从原文件重新导入', { status: 404, code: 'file_missing' });
   };
-  const path = await library.resolveRecord(owner, record, asset, catalog).catch(ifGone);
-  const entry = await lstat(path).catch(ifGone);
+  const path = await library.resolveRecord(owner, record, asset, catalog).catch(explainMissing);
+  const entry = await lstat(path).catch(explainMissing);
   if (!entry.isFile() || entry.size !== record.size) throw new Failure('本地文件不完整，请从原文件重新导入', { status: 409 });
   return { path, record, modifiedMs: entry.mtimeMs };
 }

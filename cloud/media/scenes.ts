@@ -18,12 +18,12 @@ const SCENES = [
   { name: 'street', tall: true, words: /街|雨|城|霓虹|伞|巷|都市|street|city|rain|neon/gi, drift: 'falling' },
 ] as const;
 
-/** Objects with a picture of their own, and the words that name them. All others are shown as a lantern. */
-const THINGS = [
+/** Props and the words that name them. All others are shown as a lantern. */
+const PICTURED_PROPS = [
   { name: 'star-lamp', words: /星星灯|星灯/ },
   { name: 'hairpin', words: /簪|钗|首饰/ },
 ] as const;
-const thingOf = (name: string) => THINGS.find(({ words }) => words.test(name))?.name ?? 'lamp';
+const propOf = (name: string) => PICTURED_PROPS.find(({ words }) => words.test(name))?.name ?? 'lamp';
 
 const PORTRAITS = [
   { name: 'lady', words: /女|她|姑娘|公主|lady|girl|woman/i },
@@ -41,7 +41,7 @@ const folder = ['media', '../cloud/media']
   .map(path => join(import.meta.dirname, path))
   .find(path => existsSync(join(path, 'river.jpg')));
 export const sceneFile = (name: string) => {
-  const ending = THINGS.some(thing => thing.name === name) ? 'svg' : 'jpg';
+  const ending = PICTURED_PROPS.some(prop => prop.name === name) ? 'svg' : 'jpg';
   return join(folder ?? join(process.cwd(), 'cloud/media'), `${name}.${ending}`);
 };
 
@@ -51,10 +51,10 @@ const ASSET = /^当前(场景|道具)名称（唯一身份）：(.*)/;
 export function sceneOf(prompt: string, ratio: number, stills = false): Scene {
   const [, kind, name = ''] = ASSET.exec(prompt) ?? [];
   if (kind === '场景') return sceneOf(name, ratio);
-  if (kind) return { file: sceneFile(thingOf(name)), drift: 'rising' };
+  if (kind) return { file: sceneFile(propOf(name)), drift: 'rising' };
   // No portraits in wide pictures, where their heads would be cut off.
   const portrait = stills && ratio < 1.2 && PORTRAITS.find(one => one.words.test(prompt));
-  if (portrait) return { file: sceneFile(portrait.name === 'lamp' ? thingOf(prompt) : portrait.name), drift: 'rising' };
+  if (portrait) return { file: sceneFile(portrait.name === 'lamp' ? propOf(prompt) : portrait.name), drift: 'rising' };
   // The scene with the most matching words wins. If several have equally many, the one whose word comes first in the prompt wins.
   const counts = SCENES.map(scene => {
     const found = [...prompt.matchAll(scene.words)];

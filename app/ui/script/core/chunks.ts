@@ -24,7 +24,7 @@ const CLOSERS: Record<string, string> = {
 };
 const MARKS = /["“”「」『』‘’（）()【】[\]。！？!?\n]/g;
 const QUOTED_SENTENCE = /[。！？!?…][”」』’"\s]*$/;
-const CONTINUES = /[。！？!?…，,；;：:]/;
+const PUNCTUATION = /[。！？!?…，,；;：:]/;
 const SCENE_HEADING =
   /[ \t]*(?:第[一二三四五六七八九十百\d]+[场幕集章]|场景[一二三四五六七八九十百\d：:]|\d+[-－]\d|内景|外景|INT\.|EXT\.)/y;
 
@@ -65,7 +65,7 @@ export function scriptCutPoints(text: string): CutPoint[] {
     }
     const endsSentence =
       '。！？!?'.includes(mark) || (closed && QUOTED_SENTENCE.test(text.slice(Math.max(0, index - 12), index)));
-    if (endsSentence && !CONTINUES.test(text.charAt(index + 1))) add(index + 1, SENTENCE_RANK);
+    if (endsSentence && !PUNCTUATION.test(text.charAt(index + 1))) add(index + 1, SENTENCE_RANK);
   }
   add(text.length, SCENE_RANK);
   return points;

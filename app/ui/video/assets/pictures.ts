@@ -16,14 +16,14 @@ export const COVER_IMAGE_KEYS = words(`coverUrl cover_url cover thumbnailUrl thu
 
 const NO_IMAGE = /\.(?:mp4|webm|mov|m4v|m3u8|mp3|wav|m4a|aac|ogg|flac|opus)(?:[?#]|$)/i;
 const LOADABLE = /^(?:data:image\/|blob:|https?:\/\/|\/)/i;
-const DEEPEST = 2;
+const MAX_LEVEL = 2;
 
 // ---- Addresses in a value
 
 export function mediaUrlStrings(value: unknown): string[] {
   const seen = new Set<object>();
   const search = (part: unknown, level: number): string[] => {
-    if (level > DEEPEST) return [];
+    if (level > MAX_LEVEL) return [];
     if (typeof part === 'string') return [part.trim()];
     if (typeof part !== 'object' || part === null || seen.has(part)) return [];
     seen.add(part);

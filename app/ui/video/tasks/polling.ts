@@ -28,7 +28,7 @@ export const DERODO_POLL_INTERVAL_MS = 8_000;
 export const MAX_CONSECUTIVE_POLL_FAILURES = 6;
 
 const HISTORY_WAIT_MS = 60_000;
-const wakes = new WeakMap<VideoTaskRecord, () => void>();
+const stopWaiting = new WeakMap<VideoTaskRecord, () => void>();
 const sleep = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms));
 
 /** The first line of an error, for the card. */
@@ -41,12 +41,12 @@ export function waitForTaskPollRetry(task: VideoTaskRecord, delayMs: number): Pr
     const finish = () => {
       clearTimeout(timer);
       window.removeEventListener('online', finish);
-      if (wakes.get(task) === finish) wakes.delete(task);
+      if (stopWaiting.get(task) === finish) stopWaiting.delete(task);
       resolve();
     };
     const timer = setTimeout(finish, delayMs);
     window.addEventListener('online', finish);
-    wakes.set(task, finish);
+    stopWaiting.set(task, finish);
   });
 }
 
@@ -164,7 +164,7 @@ export async function reconcileTaskQueryError(
 /** Queries the task now. If its loop is already running, this only ends the loop's wait. */
 export async function pollAgain(task: VideoTaskRecord): Promise<void> {
   if (pollingTaskIds.has(safeTaskKey(task))) {
-    wakes.get(task)?.();
+    stopWaiting.get(task)?.();
     return;
   }
   taskList.update(task, {

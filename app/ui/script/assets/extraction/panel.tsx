@@ -16,7 +16,7 @@ import { Fold, StatusLine } from '../parts.tsx';
 import { extractionKind, extractionLabel, extractionTemplate, savedTemplate, styleExtractionTemplate } from './core.ts';
 import type { ExtractionSettings } from './settings.ts';
 
-const NAMED_AT_MOST = 6;
+const MAX_NAMED = 6;
 const SOURCES = [
   { value: 'script', label: '原文剧本' },
   { value: 'shots', label: '本集分镜' },
@@ -35,7 +35,7 @@ interface KindProps {
 
 function overviewText(episode: StudioEpisode | undefined, kind: AssetKind | undefined): string {
   const names = (episode?.assets ?? []).filter(asset => !kind || asset.kind === kind).map(asset => asset.name);
-  const listed = `（${names.slice(0, NAMED_AT_MOST).join('、')}${names.length > NAMED_AT_MOST ? '等' : ''}）`;
+  const listed = `（${names.slice(0, MAX_NAMED).join('、')}${names.length > MAX_NAMED ? '等' : ''}）`;
   return [
     episode?.title || '当前集',
     `原文 ${(episode?.script.length ?? 0).toLocaleString()} 字`,

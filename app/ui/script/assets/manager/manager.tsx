@@ -14,11 +14,11 @@ import { createAddDialog } from './add-dialog.tsx';
 import { type AssetDeletionPlan, assetDeletionPlan, deleteProjectAssets } from './deletion.ts';
 import { createCatalogWork } from './work.ts';
 
-const NAMED_AT_MOST = 12;
+const MAX_NAMED = 12;
 
 function confirmDeletion({ assets, chapters, shots }: AssetDeletionPlan, selected: number): Promise<boolean> {
   const dependents = assets.length - selected;
-  const names = assets.slice(0, NAMED_AT_MOST).map(assetLabel).join('、');
+  const names = assets.slice(0, MAX_NAMED).map(assetLabel).join('、');
   return siteConfirm({
     variant: 'danger',
     title: `删除 ${assets.length} 项全剧资产？`,
@@ -28,7 +28,7 @@ function confirmDeletion({ assets, chapters, shots }: AssetDeletionPlan, selecte
       '剧本、分镜正文、已生成任务、素材库和本地文件保留。',
     ].join(''),
     note: [
-      `${names}${assets.length > NAMED_AT_MOST ? ' 等' : ''}。`,
+      `${names}${assets.length > MAX_NAMED ? ' 等' : ''}。`,
       shots.length ? `${shots.length} 个手动绑定的分镜需重新选择资产。` : '',
       '删除后可点击“提取资产”重新提取，同名新资产不会自动沿用此次删除的图片和音色。',
     ].join(''),
