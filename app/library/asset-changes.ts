@@ -125,13 +125,13 @@ export async function managedFile(
       MANAGED_NAMES.older.test(fourth);
   if (!managed) throw refused('素材路径不属于当前文件，未执行操作', 403);
   if ((await lstat(library.root)).isSymbolicLink()) throw refused('素材目录包含链接，未执行操作', 403);
-  const ifGone = (error: unknown) => {
+  const explainMissing = (error: unknown) => {
     if (!isMissing(error)) throw error;
     if (options.optional) return null;
     throw refused('本地文件已移动或删除，请从原文件重新导入', 404);
   };
-  const path = await library.resolveRecord(owner, record, asset).catch(ifGone);
-  const entry = path && (await lstat(path).catch(ifGone));
+  const path = await library.resolveRecord(owner, record, asset).catch(explainMissing);
+  const entry = path && (await lstat(path).catch(explainMissing));
   if (entry && !entry.isFile()) throw refused('只能操作受管的本地素材文件', 403);
   library.assertOwner(owner);
   return entry && path;

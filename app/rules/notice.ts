@@ -120,7 +120,7 @@ export function publicGenerationErrorText(value: unknown, wide = false): string 
   return upstreamFundingNotice(result) || (fromTask && result.length > 160 ? `${cut(result, 159)}…` : result);
 }
 
-const DEEPEST = 8;
+const MAX_DEPTH = 8;
 const MESSAGE_FIELDS = [
   'error',
   'message',
@@ -169,7 +169,7 @@ function stateText(fields: Fields, depth: number, wide: boolean): string {
 
 /** Searches an error value of any form for its most useful text. */
 export function customerErrorDetail(value: unknown, depth = 0, wide = false): string {
-  if (value === undefined || value === null || depth > DEEPEST) return '';
+  if (value === undefined || value === null || depth > MAX_DEPTH) return '';
   if (typeof value === 'string') {
     const text = value.trim();
     if (!/^[{[]/.test(text)) return publicGenerationErrorText(text, wide);
