@@ -94,9 +94,10 @@ export async function updateProjectPaths(from: string | undefined, to: string, l
     // The project's folder may have been renamed, too. `findProjectFolder` then finds it beside this place.
     const moved = wasInLibrary ? join(to, account, name) : path.startsWith(old) ? now + path.slice(old.length) : path;
     if (moved === path || !(wasInLibrary || (await isThere(moved)))) return undefined;
-    // Ask about the old place last: if its disk is disconnected, the answer may take long. A path through a link doesn't count,
-    // since the library refuses links.
-    return (await isThere(path)) && withoutLinks(path) === path ? undefined : moved;
+    // Ask about the old place last: if its disk is disconnected, the answer may take minutes. `folderExists` waits only some
+    // seconds, and once for all projects of a library. A path through a link doesn't count, since the library refuses links.
+    const answers = await folderExists(wasInLibrary ? dirname(dirname(path)) : dirname(path)).catch(() => false);
+    return answers && (await isThere(path)) && withoutLinks(path) === path ? undefined : moved;
   };
   for (const account of await readdir(library)) {
     for (const [name, field] of [
@@ -106,14 +107,11 @@ export async function updateProjectPaths(from: string | undefined, to: string, l
       const file = join(library, account, name);
       // A damaged record is skipped. It stays on the disk so that the user can repair it.
       const record = await readRecord<unknown>(file, null).catch(() => null);
-      let changed = false;
-      for (const project of Object.values(objectOf(objectOf(record)['projects']))) {
-        const place = isObject(project) ? await placeOf(project[field], account) : undefined;
-        if (!place) continue;
-        Object.assign(project as object, { [field]: place });
-        changed = true;
-      }
-      if (changed) await writeRecord(file, record);
+      const projects = Object.values(objectOf(objectOf(record)['projects'])).filter(isObject);
+      // Several disks may not answer, so ask about all projects at the same time.
+      const places = await Promise.all(projects.map(project => placeOf(project[field], account)));
+      for (const [index, place] of places.entries()) if (place) projects[index]![field] = place;
+      if (places.some(Boolean)) await writeRecord(file, record);
     }
   }
 }

@@ -9,7 +9,7 @@ import { Failure, messageOf } from '../rules/failure.ts';
 import { objectOf } from '../rules/records.ts';
 import { withoutLinks } from '../shell/folders.ts';
 import type { MessageBox, NativeDialogs } from '../shell/types.ts';
-import { updateProjectPaths, isThere } from './project-places.ts';
+import { folderExists, isThere, updateProjectPaths } from './project-places.ts';
 
 export interface LibraryPlaces {
   /** The folder of the default library. It is created if this computer has no library yet. */
@@ -65,9 +65,10 @@ const ACCOUNT_FOLDER = /-[0-9a-f]{20}$/;
 const isLibrary = async (folder: string): Promise<boolean> =>
   (await readdir(folder).catch(() => [])).some(name => ACCOUNT_FOLDER.test(name));
 
+/** Asks about one folder after the other, because the last one may be on a disk that doesn't answer. */
 async function firstLibrary(folders: readonly string[]): Promise<string | undefined> {
-  const stands = await Promise.all(folders.map(isLibrary));
-  return folders.find((_folder, index) => stands[index]);
+  for (const folder of folders) if (await isLibrary(folder)) return folder;
+  return undefined;
 }
 
 /**
@@ -168,7 +169,7 @@ async function updateMovedCopies(library: string, place: string, configFile: str
   for (const [index, copy] of copies.entries()) {
     const moved = join(place, basename(copy));
     // Ask about the old place last: if its disk is disconnected, the answer may take long, and the window waits for it.
-    if (copies.includes(moved) || !(await isLibrary(moved)) || (await isThere(copy))) continue;
+    if (copies.includes(moved) || !(await isLibrary(moved)) || (await folderExists(copy).catch(() => false))) continue;
     await updateProjectPaths(copy, moved, library);
     copies[index] = moved;
     await writeSettings(configFile, settings);

@@ -1,9 +1,9 @@
 // One project is on an office share that takes 20 seconds for every answer. Those who work on other projects must not notice it.
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { createClock } from '../../cloud/core/clock.ts';
 import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
@@ -22,10 +22,14 @@ async function order(app: App, projectId: string): Promise<void> {
 }
 const videosIn = (project: string) => readdirSync(join(project, '视频')).filter(name => !name.startsWith('.'));
 
-async function assertNotDelayed(what: string, work: () => Promise<unknown>): Promise<number> {
+async function msOf(work: () => Promise<unknown>): Promise<number> {
   const began = performance.now();
   await work();
-  const ms = Math.round(performance.now() - began);
+  return Math.round(performance.now() - began);
+}
+
+async function assertNotDelayed(what: string, work: () => Promise<unknown>): Promise<number> {
+  const ms = await msOf(work);
   assert.ok(ms < AT_ONCE_MS, `${what} took ${ms} ms`);
   return ms;
 }
@@ -53,8 +57,9 @@ export default {
 
     await app.quit();
     writeFileSync(sign, share);
+    let usualMs: number;
     try {
-      await app.start();
+      usualMs = await msOf(() => app.start());
       const open = (id: string) => app.request('GET', `/api/library/workflow/${id}/draft`);
       const sharedOpens = open('shared');
       const change = app.request('PUT', '/api/library/projects/shared', { name: '共享' });
@@ -86,6 +91,27 @@ export default {
     }
     await app.until(() => videosIn(shared).length === 1);
     tell('when the share answered again, its video was saved there');
+
+    for (let n = 0; n < 50; n++) await makeProject(app, `old-${n}`);
+    await app.quit();
+    const desktop = join(realpathSync(app.home), 'Desktop');
+    const library = realpathSync(app.library);
+    const account = join(library, readdirSync(library)[0] ?? '');
+    for (const name of ['素材索引.json', '项目与草稿.json'])
+      writeFileSync(join(account, name), readFileSync(join(account, name), 'utf8').replaceAll(desktop, share));
+    const settings = { defaultRoot: join(share, relative(desktop, library)) };
+    writeFileSync(join(app.userData, 'local-media-settings.json'), JSON.stringify(settings));
+    writeFileSync(sign, share);
+    try {
+      const ms = await msOf(() => app.start());
+      assert.ok(ms < usualMs + 15_000, `the window opened after ${ms} ms instead of ${usualMs} ms`);
+      await order(app, 'river');
+      app.cloud.clock.advance(600_000);
+      await app.until(() => videosIn(river).length === 2);
+      tell(`the library had moved here from the share with 50 projects: it opened in ${ms} ms, and a video was saved in it`);
+    } finally {
+      rmSync(sign);
+    }
   },
 } satisfies Journey;
 
