@@ -1,11 +1,12 @@
 // On some disks of macOS, "é" as one character and "e" with an accent are the same name, and folders list only the second form.
 // Some disks treat even more names as the same, such as "ß" and "ss".
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rename, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { removeLeftovers } from './leftovers.ts';
 import { MediaLibrary } from './media-library.ts';
+import { writeProjectMarker } from './project-folders.ts';
 import { picture, testCloud } from './test-media.ts';
 
 vi.mock('node:fs/promises', async original => {
@@ -64,4 +65,14 @@ test.each([
   await upload(from);
   await library.renameAsset('amy', 'a', to);
   expect(await content()).toEqual(picture(1).bytes);
+});
+
+test('a project does not use the folder of another project that now has its name in another form', async () => {
+  const catalog = await library.catalog('amy');
+  const open = (id: string) => library.ensureProjectFolders('amy', catalog, id, id);
+  const [gone, film] = [{ ...(await open('Straße')) }, { ...(await open('film')) }];
+  await rm(gone.root!, { recursive: true });
+  await rename(film.root!, gone.root!);
+  await writeProjectMarker(library, 'amy', await open('film'));
+  await expect(library.projectFolder('amy', gone)).rejects.toMatchObject({ code: 'ENOENT' });
 });

@@ -2,8 +2,8 @@
  * Finds the folders of projects. Users rename these folders and take them to other disks and computers. The library's records
  * contain the last known place of each folder, and a marker file in the folder says which project it belongs to.
  */
-import { access, readdir } from 'node:fs/promises';
-import { dirname, join, sep } from 'node:path';
+import { access, readdir, stat } from 'node:fs/promises';
+import { basename, dirname, join, sep } from 'node:path';
 import { readRecord, writeRecord } from '../disk/record-file.ts';
 import { Failure } from '../rules/failure.ts';
 import { isObject, objectOf } from '../rules/records.ts';
@@ -43,31 +43,65 @@ async function foldersIn(parent: string): Promise<Marked[]> {
   return Promise.all(entries.filter(entry => entry.isDirectory()).map(entry => readMarker(join(parent, entry.name))));
 }
 
+/** Tells the project's folder from its copies: they have the same marker, but the user made them later. */
+async function oldestOf(folders: readonly Marked[]): Promise<string> {
+  const statOf = (path: string) => stat(path, { bigint: true });
+  const ageOf = async ({ folder }: Marked) => {
+    // The folder of the videos keeps its age if the user moves everything into a new project folder.
+    const entry = await statOf(join(folder, '视频')).catch(() => statOf(folder).catch(() => undefined));
+    return { folder, born: entry?.birthtimeNs ?? 2n ** 64n, number: entry?.ino ?? 0n };
+  };
+  const found = await Promise.all(folders.map(ageOf));
+  // macOS gives a copy the date of the original, but a higher number.
+  return found.sort((a, b) => Number(a.born - b.born || a.number - b.number))[0]!.folder;
+}
+
 /**
  * Finds a project's folder by its marker file. Looks for the marker in the recorded folder, in `last` (where the project was
- * found before), and in the folders beside the recorded one. If the search has no clear result, the recorded folder is used.
+ * found before), and in the folders beside the recorded one. If several of these have it, the oldest is used. If none has it, the
+ * recorded folder is used.
  *
  * If that folder has another project's marker by now, this fails with ENOENT. Without this check, deleting a video could delete
- * the other project's video of the same number.
+ * the other project's video of the same number. But the user may have copied one project's files into another's folder, with the
+ * marker. To notice that, `userOf` returns the project that has recorded a folder and still has works in it.
  */
 export async function findProjectFolder(
   owner: string,
   id: string,
   recorded: string,
   last: string | undefined,
+  userOf: (folder: string) => Promise<string | undefined>,
   seen?: SeenFolders,
 ): Promise<string> {
   const parent = dirname(recorded);
   if (!(await folderExists(parent, seen))) return recorded;
-  const isIts = ({ marker }: Marked) => objectOf(marker)['id'] === id && objectOf(marker)['owner'] === owner;
+  const hasItsMarker = ({ marker }: Marked) => objectOf(marker)['id'] === id && objectOf(marker)['owner'] === owner;
   const there = await readMarker(recorded);
-  if (there.marker === null || isIts(there)) return recorded;
-  if (last && last !== recorded && isIts(await readMarker(last))) return last;
-  const found = (await once(seen, `beside ${parent}`, () => foldersIn(parent))).filter(isIts);
-  if (found.length === 1) return found[0]!.folder;
-  const { id: itsId = id } = objectOf(there.marker);
-  if (itsId !== id) throw new Failure('项目文件夹已移动或删除', { status: 404, code: 'ENOENT' });
-  return recorded;
+  if (there.marker === null || hasItsMarker(there)) return recorded;
+  if (last && last !== recorded && hasItsMarker(await readMarker(last))) return last;
+
+  const beside = await once(seen, `beside ${parent}`, () => foldersIn(parent));
+  const found = beside.filter(hasItsMarker);
+  const { id: markedId = id, root: markedRoot } = objectOf(there.marker);
+  const isOthers = markedId !== id;
+  // On some disks "Film" and "film" are the same folder. So the recorded folder only counts if its name is in the list.
+  const isListed = beside.some(({ folder }) => folder === recorded);
+  if (isListed && isOthers) {
+    // Another project's marker was only copied here if that project has a folder of its own.
+    const others = beside.filter(({ folder, marker }) => folder !== recorded && objectOf(marker)['id'] === markedId);
+    if (others.length && (await userOf(recorded)) === id) return recorded;
+    const itsName = String(markedRoot).split(/[\\/]/).at(-1);
+    if (!found.length && others.some(({ folder }) => basename(folder) === itsName)) return recorded;
+  }
+  if (found.length > 1) {
+    if (isListed && !isOthers) return recorded;
+    const users = await Promise.all(found.map(({ folder }) => userOf(folder)));
+    const unused = found.filter((_one, index) => users[index] === undefined);
+    return oldestOf(unused.length ? unused : found);
+  }
+  if (found[0]) return found[0].folder;
+  if (!isOthers) return recorded;
+  throw new Failure('项目文件夹已移动或删除', { status: 404, code: 'ENOENT' });
 }
 
 export const isThere = (path: string): Promise<boolean> =>

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { defaultConfig } from '../rules/workflow-core.ts';
 import { MediaLibrary } from './media-library.ts';
 import { LocalProjects } from './projects.ts';
-import { testCloud } from './test-media.ts';
+import { picture, testCloud } from './test-media.ts';
 
 const ORIGIN = 'https://cloud.test';
 let folder: string;
@@ -62,7 +62,7 @@ test('a new project has its own folder, and a repeated creation changes nothing'
   expect(chosen.project.localFolder).toBe(join(folder, 'chosen', '星光_ 旅行'));
 });
 
-test('a project’s folder is found after the user renames it, unless there is a copy of it too', async () => {
+test('a project’s folder is found after the user renames it, even if there is a copy of it too', async () => {
   const { project } = await create();
   const inAccount = (name: string) => join(library.accountRoot(owner), name);
   const folderNow = async () => (await call('GET', 'workflow/p1/config')).project.localFolder;
@@ -81,12 +81,12 @@ test('a project’s folder is found after the user renames it, unless there is a
 
   await cp(inAccount('定稿'), inAccount('副本'), { recursive: true });
   await rename(inAccount('定稿'), inAccount('原稿'));
-  expect(await folderNow()).toBe(inAccount('定稿'));
+  expect(await folderNow()).toBe(inAccount('原稿'));
 
   owner = 'bob';
   await create();
   owner = 'amy';
-  expect((await call('GET', 'projects?storage=local')).projects[0].localFolder).toBe(inAccount('定稿'));
+  expect((await call('GET', 'projects?storage=local')).projects[0].localFolder).toBe(inAccount('原稿'));
 });
 
 test('a project keeps its own folder when another project’s folder gets the old name', async () => {
@@ -107,6 +107,27 @@ test('a project keeps its own folder when another project’s folder gets the ol
   await rm(inAccount('丙'), { recursive: true });
   await rename(inAccount('乙'), inAccount('丙'));
   for (const _opening of [1, 2]) expect(await folders()).toEqual(['甲', '丙']);
+
+  // The user copies all files of p2 into the folder of p1, with the marker.
+  await cp(inAccount('丙'), inAccount('甲'), { recursive: true });
+  expect(await folders()).toEqual(['甲', '丙']);
+});
+
+test('two projects keep their works after one was copied into the other’s folder and then renamed', async () => {
+  const inAccount = (name: string) => join(library.accountRoot(owner), name);
+  for (const [index, id] of ['p1', 'p2'].entries()) {
+    await create({ id, name: id });
+    const asset = { id: `a-${id}`, name: id, kind: 'image', projectId: id, dataUrl: picture(10 ** index).dataUrl };
+    const headers = { 'X-Workspace-Owner': owner };
+    await library.handle(new Request(`${ORIGIN}/api/library/assets`, { method: 'POST', headers, body: JSON.stringify(asset) }));
+  }
+  await cp(inAccount('p1'), inAccount('p1 backup'), { recursive: true });
+  await cp(inAccount('p2'), inAccount('p1'), { recursive: true });
+  await rename(inAccount('p2'), inAccount('p2 old'));
+  const { projects, assets } = await library.snapshot(owner);
+  const found = ['p1', 'p2'].map(id => library.projectFolder(owner, projects[id]!));
+  expect(await Promise.all(found)).toEqual([inAccount('p1'), inAccount('p2 old')]);
+  for (const asset of Object.values(assets)) expect(existsSync(await library.resolveRecord(owner, asset, asset))).toBe(true);
 });
 
 test('a project is found in this library when the records come from another computer', async () => {

@@ -62,6 +62,7 @@ export interface StoredAsset extends StoredVersion {
   id: string;
   kind?: string;
   taskId?: string;
+  size?: number;
 }
 
 export interface LibraryCatalog<Asset extends StoredAsset = StoredAsset> {
@@ -226,12 +227,30 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     return isAbsolute(root) && (await folderExists(dirname(root), seen)) ? root : here;
   }
 
+  /**
+   * Returns the id of the project that has recorded this folder and still has a work in it. Another project's work may have the
+   * same number as name, but not the same size.
+   */
+  private async userOf(owner: string, folder: string): Promise<string | undefined> {
+    const { projects, assets } = await this.snapshot(owner);
+    const [key, ...more] = Object.keys(projects).filter(key => projects[key]?.root === folder);
+    if (!key || more.length) return undefined;
+    for (const { storageProjectId, relative, size } of Object.values(assets)) {
+      if (storageProjectId !== key || !relative) continue;
+      const file = await lstat(join(folder, ...relative.split(/[\\/]/).slice(1))).catch(() => undefined);
+      if (file?.size === size) return projects[key]?.id;
+    }
+    return undefined;
+  }
+
   /** Returns the folder where the project is now. Throws if its disk doesn't answer. */
   async projectFolder(owner: string, project: CatalogProject, seen?: SeenFolders): Promise<string> {
     const { id } = project;
     const recorded = await this.recordedFolder(owner, project, seen);
     const last = this.lastFolder(owner, id);
-    const found = await once(seen, `project ${recorded} ${id}`, () => findProjectFolder(owner, id, recorded, last, seen));
+    const userOf = (folder: string) => this.userOf(owner, folder);
+    const find = () => findProjectFolder(owner, id, recorded, last, userOf, seen);
+    const found = await once(seen, `project ${recorded} ${id}`, find);
     this.foundFolders.set(pairKey(owner, id), found);
     return found;
   }

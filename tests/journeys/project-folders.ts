@@ -1,14 +1,15 @@
 // Users rename project folders and libraries, and move them to other computers. The works in them must still be found.
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
-import { readdirSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, cpSync, readdirSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { createClock } from '../../cloud/core/clock.ts';
 import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 
 const accountIn = (library: string) => join(library, readdirSync(library).find(name => name.startsWith('demo-')) ?? '');
-const videosIn = (project: string) => readdirSync(join(project, '视频')).filter(name => !name.startsWith('.'));
+/** The videos that already have their number as name. Until then, a video has two names for a moment. */
+const videosIn = (project: string) => readdirSync(join(project, '视频')).filter(name => /^[\d-]+\.mp4$/.test(name));
 
 const makeProject = async (app: App, id: string, name = id): Promise<void> => {
   const { status, body } = await app.request('POST', '/api/library/projects', { id, name });
@@ -76,11 +77,34 @@ export default {
     );
     tell('a new project and another one took the old names: each project kept its own folder');
 
+    const restart = async () => {
+      await app.quit();
+      await app.start();
+      await findsAll(app);
+    };
+    cpSync(at('定稿'), at('定稿 备份'), { recursive: true });
+    await orderVideosInto(app, account, { river: '定稿' });
+    renameSync(at('定稿'), at('二稿'));
+    await restart();
+    await orderVideosInto(app, account, { river: '二稿' });
+    await restart();
+    assert.deepEqual([videosIn(at('二稿')).length, videosIn(at('定稿 备份')).length], [5, 3]);
+    tell(
+      'the user copied a project’s folder and renamed the original: its works were found, and a new one was saved beside them',
+    );
+
+    cpSync(at('山'), at('hill'), { recursive: true, force: false });
+    copyFileSync(at('山/项目.json'), at('hill/项目.json'));
+    await restart();
+    await orderVideosInto(app, account, { road: 'hill', hill: '山' });
+    await restart();
+    tell('another project’s files were copied into a project’s folder, with their marker: both kept their folders and works');
+
     await app.quit();
     const films = join(realpathSync(app.home), 'Desktop/我的作品');
     renameSync(join(films, '../Davedu素材区'), films);
     const moved = accountIn(join(films, basename(app.library)));
-    renameSync(join(moved, '定稿'), join(moved, '终稿'));
+    renameSync(join(moved, '二稿'), join(moved, '终稿'));
     app.desktop.answer('找不到素材库', '选择其他位置');
     app.desktop.answer('选择素材库的位置', films);
     await app.start();
