@@ -9,6 +9,7 @@ import { type Catalog, CATEGORIES, type LibraryAsset } from './asset.ts';
 import { versionsOf } from './commit.ts';
 import type { MediaLibrary } from './media-library.ts';
 import { sweepPartialFiles } from './partial-file.ts';
+import { isThere, type SeenFolders } from './project-places.ts';
 import { hashFile } from './proved-file.ts';
 import { tidySkillFiles } from './skill-files.ts';
 import { key, mayBeSameName } from './storage.ts';
@@ -51,9 +52,6 @@ async function tidyProject(library: MediaLibrary, owner: string, projectId: stri
   const project = own(catalog.projects, projectId);
   if (!project) return;
   const root = await library.projectFolder(owner, project);
-  const inRoot = await namesIn(root);
-  // Looking for a missing folder takes long among hundreds of projects. Stop here, or each category would start the search again.
-  if (!inRoot.length) return;
   for (const category of CATEGORIES) {
     const folder = await library.resolveProject(owner, project, category);
     const names = await namesIn(folder);
@@ -64,7 +62,7 @@ async function tidyProject(library: MediaLibrary, owner: string, projectId: stri
       if (asset) await removeSecondName(library, owner, catalog, asset, join(folder, name)).catch(() => {});
     }
   }
-  await removeTemporaryFiles(root, inRoot);
+  await removeTemporaryFiles(root, await namesIn(root));
 }
 
 /**
@@ -76,6 +74,11 @@ export async function removeLeftovers(library: MediaLibrary, owner: string): Pro
   await library.exclusive(async () => removeTemporaryFiles(account, await namesIn(account))).catch(() => {});
   await library.exclusive(() => tidySkillFiles(library, owner)).catch(() => {});
   const idsByKey = new Map(Object.keys(assets).map(id => [key(id), id]));
-  for (const id of Object.keys(projects))
+  const seen: SeenFolders = new Map();
+  for (const [id, project] of Object.entries(projects)) {
+    // All missing folders share one search. Each of them would otherwise read the markers of all other projects.
+    const folder = await library.projectFolder(owner, project, seen).catch(() => undefined);
+    if (folder && !(await isThere(folder))) continue;
     await library.exclusiveIn(owner, [id], () => tidyProject(library, owner, id, idsByKey)).catch(() => {});
+  }
 }

@@ -92,7 +92,9 @@ export async function ensureProjectFolders(
     return join(parent, await reserve(library, owner, parent, name));
   });
   for (const category of CATEGORIES) {
-    const path = await library.resolveProject(owner, project, category);
+    const path = join(project.root, category);
+    await library.assertOrdinaryPath(path);
+    library.assertOwner(owner);
     await mkdir(path, { recursive: true });
   }
   return project;
