@@ -41,7 +41,7 @@ async function orderVideosInto(app: App, account: string, folders: Record<string
 }
 
 export default {
-  title: 'A project’s folder is found after the user renames it, and projects open although the index is damaged',
+  title: 'A project’s folder is found after the user renames or copies it, and projects open although the index is damaged',
   async run({ start, tell }) {
     const options = () => ({ as: 'demo', cloud: { clock: createClock({ speed: 0.1 }), pace: 'staged' as const } });
     const app = await start(options());
