@@ -44,6 +44,7 @@ const MODULES = {
   polling: 'tasks/polling.ts',
   record: 'tasks/record.ts',
   recovery: 'tasks/recovery.ts',
+  removal: 'tasks/removal.ts',
   restore: 'tasks/restore.ts',
   selection: 'tasks/selection.ts',
 } as const;
@@ -70,6 +71,7 @@ interface PageModules {
   polling: typeof import('../app/ui/video/tasks/polling.ts');
   record: typeof import('../app/ui/video/tasks/record.ts');
   recovery: typeof import('../app/ui/video/tasks/recovery.ts');
+  removal: typeof import('../app/ui/video/tasks/removal.ts');
   restore: typeof import('../app/ui/video/tasks/restore.ts');
   selection: typeof import('../app/ui/video/tasks/selection.ts');
 }

@@ -110,6 +110,24 @@ test('when the card of a refused task is deleted in one page, it also disappears
   expect(other.list.taskList.tasks).toEqual([]);
 });
 
+test('a task that waits while a version is being deleted is sent afterwards', async () => {
+  openProject('p1');
+  const [version] = generate(page);
+  await page.passTime(MINUTE);
+  world.cloud.arm('video.capacity', { match: POST });
+  const [waiting] = generate(page);
+  await page.passTime(1000);
+  const reply = world.cloud.arm('hold', { match: DELETE });
+  const deletion = page.removal.removeSingleProjectTask(version!);
+  const end = world.time.now + 10_000;
+  while (world.time.step(end));
+  reply.release();
+  await deletion;
+  await page.passTime(MINUTE);
+  expect(cards()).toEqual([waiting]);
+  expect(waiting!.status).toBe('succeed');
+});
+
 test('a shot whose card is deleted can be generated again, even if its failed task has an id in the cloud', async () => {
   const freeShot = vi.fn();
   page.window.DaveduBatchRunner = { freeShot };

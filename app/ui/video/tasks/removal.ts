@@ -11,7 +11,7 @@ import { releaseTask } from './ownership.ts';
 import { taskInCurrentProject } from './project-scope.ts';
 import type { StoredTaskEntry, VideoTaskRecord } from './record.ts';
 import { taskSelection } from './selection.ts';
-import { taskList } from './state.ts';
+import { sendable, taskList } from './state.ts';
 
 interface DeletionPayload {
   taskIds: string[];
@@ -124,6 +124,8 @@ export async function removeSingleProjectTask(task: VideoTaskRecord): Promise<vo
   } finally {
     if (taskList.taskClearGeneration === generation) {
       taskList.set({ taskClearInFlight: false });
+      // The queue stops while tasks are being removed.
+      sendable.changed();
     }
   }
 }
