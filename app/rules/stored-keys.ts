@@ -68,6 +68,7 @@ export const storedKeys = {
   studioBatchTransfer: (owner: string, project: string) => `davedu-studio-batch-transfer:${encoded(owner)}:${encoded(project)}`,
   studioBatchRetry: (owner: string, project: string) =>
     `davedu-studio-batch-transfer:${encoded(owner)}:${encoded(project)}:retry`,
+  studioBatchReceived: (owner: string, project: string) => `davedu-studio-batch-received:${encoded(owner)}:${encoded(project)}`,
   studioSkillPicker: (owner: string) => `davedu-studio-skill-picker:${encoded(owner)}`,
   chatIndex: (owner: string) => `davedu-chat-index-v1:${encoded(owner)}`,
   chat: (owner: string, thread: string) => `davedu-chat-v1:${encoded(owner)}:${thread}`,

@@ -3,8 +3,8 @@ import assert from 'node:assert/strict';
 import { chooseModel, orders, PROJECT, press, says } from '../batch-page.ts';
 import { enter } from '../fields.ts';
 import type { Journey } from '../journey.ts';
-import { press as pressControl, shows, storedDraft } from '../script-steps.ts';
-import { handOverStoryboard, SHOTS } from '../storyboard.ts';
+import { openScript, press as pressControl, shows, storedDraft } from '../script-steps.ts';
+import { handOverStoryboard, reopenBatch, SHOTS } from '../storyboard.ts';
 
 const DESCRIPTION = '斗笠客：近景，雨水从笠沿滴落。';
 const CHANGED = '分镜或资产在导入后有变化，请重新导入后再运行。';
@@ -13,7 +13,11 @@ export default {
   title: 'A storyboard corrected after its hand-over keeps its descriptions, and each shot is paid for once, with its new text',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
-    const [studio, embedded] = await handOverStoryboard(app);
+    await handOverStoryboard(app);
+    await app.quit();
+    await app.start();
+    const studio = await openScript(app, PROJECT.id);
+    const embedded = await reopenBatch(app, studio);
     await studio.waitForSelector('#studioBatchImport:not(.primary)');
 
     await pressControl(studio, '.episodes li:first-child .episode');
@@ -24,7 +28,7 @@ export default {
     await pressControl(studio, '#studioBatch');
     await shows(studio, '#studioBatchStatus', CHANGED);
     await studio.waitForSelector('#studioBatchImport.primary');
-    tell('after one new description the batch step asks for another import');
+    tell('after a restart and one new description the batch step asks for another import');
 
     await pressControl(studio, '.episodes li:first-child .episode');
     await pressControl(studio, '#studioEditSource');

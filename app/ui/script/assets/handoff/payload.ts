@@ -1,5 +1,6 @@
 // Turns the storyboard into what the batch runner needs: each shot's text, and its pictures and voices from the library. The
 // batch runs unattended and every shot is paid, so the hand-over stops here if something is unfinished, outdated or ambiguous.
+import { crc32 } from '../../../../rules/bytes.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { usable } from '../../../../rules/library-items.ts';
 import { studioPromptText } from '../../../../rules/prompt-display.ts';
@@ -61,11 +62,12 @@ function shotText(draft: NovelScriptDraft, shot: StudioShot): string {
 /** The library id of the asset's picture, or undefined while its current picture isn't saved in the library yet. */
 const libraryPicture = (asset: StudioAsset) => (asset.stagedImageKey ? undefined : asset.libraryId);
 
-/** The parts of an episode that the batch runner gets and the user can still change. Compare two results to find a change. */
-export function deliveredContent(draft: NovelScriptDraft, { shots = [], assets = [] }: StudioEpisode): string {
+/** A checksum of what the batch runner gets of an episode and the user can still change. */
+export function deliveredContent(draft: NovelScriptDraft, { shots = [], assets = [] }: StudioEpisode): number {
   const media = assets.flatMap(asset => [libraryPicture(asset), asset.voiceId].map(item => item && [asset.id, item]));
   const texts = shots.map(shot => [shotText(draft, shot), shot.assetIds]);
-  return JSON.stringify([texts, media.filter(Boolean), voiceDirection(assets), styleReference(draft)]);
+  const content = JSON.stringify([texts, media.filter(Boolean), voiceDirection(assets), styleReference(draft)]);
+  return crc32(new TextEncoder().encode(content));
 }
 
 interface ShotPlace {

@@ -1,10 +1,14 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { storedKeys } from '../../../../rules/stored-keys.ts';
 import type { NovelScriptDraft, StudioAsset } from '../../core/types.ts';
 import { draftWith, testStudio } from '../test-studio.ts';
 
 vi.mock('../../../kit/site-dialogs.tsx', () => ({ siteConfirm: async () => true, siteAlert: async () => {} }));
 
-beforeEach(() => sessionStorage.clear());
+beforeEach(() => {
+  sessionStorage.clear();
+  localStorage.clear();
+});
 
 const lady: StudioAsset = {
   ...{ id: 'lady', identityId: 'lady', versionName: '基础版', kind: 'character', name: '沈青梧', description: '', prompt: '' },
@@ -13,7 +17,7 @@ const lady: StudioAsset = {
 
 /** Makes two episodes, splits the first by hand into one shot, and hands it over to the batch runner. */
 async function handedOver() {
-  const { studio, draft } = testStudio({ ...draftWith('甲。', '乙。'), projectAssets: [structuredClone(lady)] });
+  const { studio, draft, restart } = testStudio({ ...draftWith('甲。', '乙。'), projectAssets: [structuredClone(lady)] });
   const episode = draft.episodes[0]!;
   episode.assetRefs = [{ assetId: lady.id, evidence: [], manual: true }];
   const { script: text } = episode;
@@ -21,7 +25,7 @@ async function handedOver() {
   await studio.applyManual({ target: episode, text, rules, shots: [{ title: '一', text }] });
   const { batchImport } = studio;
   await batchImport.run();
-  return { draft, batchImport, episode, shot: episode.shots![0]!, asset: draft.projectAssets![0]! };
+  return { draft, restart, batchImport, episode, shot: episode.shots![0]!, asset: draft.projectAssets![0]! };
 }
 type HandedOver = Awaited<ReturnType<typeof handedOver>>;
 
@@ -43,6 +47,28 @@ test.each<[string, (later: HandedOver) => unknown]>([
   expect([batchImport.status, batchImport.isReceived()]).toEqual([RECEIVED, true]);
   change(later);
   expect([batchImport.status, batchImport.isReceived()]).toEqual([CHANGED, false]);
+});
+
+test('a change after a restart is noticed, and a damaged record counts as none', async () => {
+  const { studio, draft } = (await handedOver()).restart();
+  const { batchImport } = studio;
+  expect([batchImport.status.error, batchImport.isReceived()]).toEqual([false, true]);
+  draft.episodes[0]!.shots![0]!.prompt = '改过';
+  expect([batchImport.status, batchImport.isReceived()]).toEqual([CHANGED, false]);
+  localStorage.setItem(storedKeys.studioBatchReceived('demo', 'project'), '{');
+  expect([batchImport.status.error, batchImport.isReceived()]).toEqual([false, false]);
+});
+
+test('if the store is full, a change is noticed until the page is closed', async () => {
+  await handedOver();
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('', 'QuotaExceededError');
+  });
+  const { batchImport, shot, restart } = await handedOver();
+  full.mockRestore();
+  shot.prompt = '改过';
+  expect([batchImport.status, batchImport.isReceived()]).toEqual([CHANGED, false]);
+  expect(restart().studio.batchImport.status.error).toBe(false);
 });
 
 test('a new picture address, a restored equal draft, and another selected episode do not count as changes', async () => {

@@ -1,6 +1,9 @@
 // Hands finished episodes to the batch runner. The user starts the batch there.
 import { Failure, messageOf } from '../../../../rules/failure.ts';
+import { objectOf } from '../../../../rules/records.ts';
+import { storedKeys } from '../../../../rules/stored-keys.ts';
 import { siteAlert, siteConfirm } from '../../../kit/site-dialogs.tsx';
+import { stored } from '../../../kit/stored.ts';
 import { deliveredContent, studioBatchPayload } from '../../assets/handoff/payload.ts';
 import { studioStale } from '../../core/batches.ts';
 import type { StudioEpisode } from '../../core/types.ts';
@@ -9,6 +12,7 @@ import type { StudioSession } from '../session.ts';
 
 const MAX_LISTED_NAMES = 12;
 
+const START = '导入后核对素材、选择视频模型，再点击批量运行。';
 const CHANGED = { text: '分镜或资产在导入后有变化，请重新导入后再运行。', error: true };
 
 type BatchScope = 'current' | 'all';
@@ -26,13 +30,34 @@ function confirmMissingImages(shots: number, missing: { episode: string; name: s
   });
 }
 
+/** Checksums of what the batch runner has received, by the episode's id. Damaged entries are left out. */
+function receivedFrom(text: string): Map<string, unknown> {
+  try {
+    return new Map(Object.entries(objectOf(JSON.parse(text || '{}'))));
+  } catch {
+    return new Map();
+  }
+}
+
 export class BatchImport {
   scope: BatchScope = 'current';
-  /** `content`: what the batch runner has received, by the episode's id. `text`: the status text that reported it. */
-  private received = { content: new Map<string, string>(), text: '' };
-  private told = { text: '导入后核对素材、选择视频模型，再点击批量运行。', error: false };
+  private told = { text: START, error: false };
+  /** While this text is shown, `CHANGED` replaces it after a change. Other texts say why a later hand-over has failed. */
+  private textUntilChange = START;
+  /** What the last hand-over has delivered, if the store had no room for it. */
+  private unstored = '';
 
   constructor(private readonly session: StudioSession) {}
+
+  /** Kept beside the stored batch and not in the draft: restoring an older draft would also restore the older checksums. */
+  private get record() {
+    const { host } = this.session;
+    return stored(storedKeys.studioBatchReceived(host.owner(), host.projectId));
+  }
+
+  private get received(): Map<string, unknown> {
+    return receivedFrom(this.record.get() || this.unstored);
+  }
 
   episodes(): StudioEpisode[] {
     const draft = this.session.draft();
@@ -45,7 +70,7 @@ export class BatchImport {
   private isChanged(): boolean {
     const draft = this.session.draft();
     if (!draft) return false;
-    return [...this.received.content].some(([id, content]) => {
+    return [...this.received].some(([id, content]) => {
       const episode = draft.episodes.find(one => one.id === id);
       // An unfinished new split leaves the old shots in place, so comparing the contents wouldn't show the change.
       if (!episode || episode.shotBatch?.complete === false) return true;
@@ -55,14 +80,14 @@ export class BatchImport {
 
   /** True when the batch runner has the chosen episodes as they are now, so that the next step is to run them. */
   isReceived(): boolean {
-    const { content } = this.received;
+    const { received } = this;
     const chosen = this.episodes();
-    const same = chosen.length === content.size && chosen.every(({ id }) => content.has(id));
+    const same = chosen.length === received.size && chosen.every(({ id }) => received.has(id));
     return same && chosen.length > 0 && !this.isChanged();
   }
 
   get status(): { text: string; error: boolean } {
-    return this.told.text === this.received.text && this.isChanged() ? CHANGED : this.told;
+    return this.told.text === this.textUntilChange && this.isChanged() ? CHANGED : this.told;
   }
 
   chooseScope(scope: BatchScope): void {
@@ -92,7 +117,7 @@ export class BatchImport {
     const library = (await window.rozudovuLibrary?.list({ projectId })) ?? [];
     host.guard();
     const payload = studioBatchPayload(draft, episodes, library, { owner: host.owner(), projectId, allowMissingImages: true });
-    const content = new Map(episodes.map(episode => [episode.id, deliveredContent(draft, episode)]));
+    const received = JSON.stringify(Object.fromEntries(episodes.map(episode => [episode.id, deliveredContent(draft, episode)])));
     const missing = payload.missingImages ?? [];
     if (missing.length > 0 && !(await confirmMissingImages(payload.shots.length, missing))) {
       return '尚未导入，原批量内容保留。请在资产页补充图片并入库后重试。';
@@ -103,8 +128,9 @@ export class BatchImport {
     host.guard();
     await session.plugins.workbench.importBatch(payload);
     const toAdd = missing.length > 0 ? `，${missing.length} 项参考图片待补充` : '';
-    const text = `已在当前项目工作台接收分镜与资产，共 ${payload.shots.length} 镜${toAdd}；核对后点击运行。`;
-    this.received = { content, text };
-    return text;
+    this.textUntilChange = `已在当前项目工作台接收分镜与资产，共 ${payload.shots.length} 镜${toAdd}；核对后点击运行。`;
+    this.unstored = this.record.set(received) ? '' : received;
+    if (this.unstored) this.record.remove();
+    return this.textUntilChange;
   }
 }
