@@ -13,8 +13,10 @@ import {
   press,
   says,
   type VideoWindow,
+  videosOnDisk,
 } from '../batch-page.ts';
 import { enter, enterAndLeave } from '../fields.ts';
+import { agree } from '../finished-videos.ts';
 import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 import { openScript, press as pressControl, shows } from '../script-steps.ts';
@@ -39,6 +41,9 @@ const waitingCards = (page: Frame, count: number, text: string) =>
     count,
     text,
   );
+
+const pressOnCard = (page: Frame, shot: string, action: string) =>
+  press(page, `.status-queued:has([title*="${shot}"]) .task-actions > :enabled::-p-text(${action})`);
 
 const prompts = (app: App) => orders(app).map(({ input }) => input.prompt.split('\n').at(-1));
 
@@ -84,5 +89,35 @@ export default {
     const [first, second, third] = SHOTS.map(text => text.trim());
     assert.deepEqual(prompts(app), [first, second, IN_BATCH, first, CORRECTED, third]);
     tell('the cards still waited on the video page, and each shot was paid once');
+
+    await pressOnCard(workspace, '镜头2', '删除');
+    await agree(workspace);
+    await waitingCards(workspace, 2, '批量已暂停');
+    await app.quit();
+    await app.start();
+    const page = await enterProject(app);
+    await waitingCards(page, 2, '批量已暂停');
+    tell('one of the cards was deleted, and stayed away after a restart');
+
+    const sendRedraws = await holdCountdown(page);
+    for (const _ of SHOTS) await press(page, '.status-succeed .task-regenerate:enabled');
+    const next = await openScript(app, PROJECT.id);
+    await pressControl(next, '.episodes li:nth-child(2) .episode');
+    const batch = await handOver(app, next);
+    await pressControl(batch, 'dialog button', '保存原批次并导入');
+    await says(batch, '#batchNotice', '已导入 2 镜');
+    await sendRedraws();
+    await enterProject(app);
+    await app.until(() => orders(app).length === 9);
+    await app.until(() => videosOnDisk(app).length === 6);
+    assert.deepEqual(prompts(app).slice(6).sort(), [first, CORRECTED, third].sort());
+    tell('three finished videos were redrawn; they were made although the next episode was handed over first');
+
+    await pressOnCard(page, first!, '继续提交');
+    await app.until(() => orders(app).length === 10);
+    await waitingCards(page, 1, '批量已暂停');
+    await app.cloud.log.quiet(3_000, POST);
+    assert.deepEqual(prompts(app).slice(9), [first]);
+    tell('继续提交 sent one of the cards that still waited');
   },
 } satisfies Journey;

@@ -119,6 +119,8 @@ export interface TaskPresentation {
   text: string;
   badge: 'ok' | 'waiting' | 'processing' | 'fail';
   hint: string;
+  /** True if the task waits, and another batch has replaced its own. Only its card can still send it. */
+  isLeftBehind?: boolean;
 }
 
 /** The video page's task list, for the project features of the same page. */

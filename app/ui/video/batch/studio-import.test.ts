@@ -88,6 +88,28 @@ test('a video that the user has ordered again is not sent after another page has
   expect([press, runHere, runThere, press, runThere].map(isLetThroughAfter)).toEqual([true, true, false, true, false]);
 });
 
+test.each<[string, video: object, isSent: boolean, group?: string]>([
+  ['the video is finished', { status: 'succeed' }, true],
+  ['the user has thrown the video away', { status: 'succeed', localResult: { state: 'discarded' } }, false],
+  ['the video has failed', { status: 'failed' }, false],
+  ['only another video is finished', { status: 'succeed' }, false, ''],
+])('a storyboard import and another attempt at a video that still waits: %s', async (_, video, isSent, group = 'group') => {
+  const { run, studio, batch } = await openPage('雨');
+  run.setRunning(batch, true);
+  run.setRunning(batch, false);
+  const [card, source] = waitingCards(batch, 2).map(task => Object.assign(task, { versionGroupId: group }));
+  Object.assign(source!, video);
+  run.gate.authoriseRetry(card!);
+  await studio.importStudio(storyboard('雨停了'));
+  const state = () => [run.gate.eligibleTask(card!), run.waitingStatus(card!).isLeftBehind];
+  expect(state()).toEqual([isSent, isSent ? undefined : true]);
+  // As when the balance has run out.
+  run.haltAll();
+  expect(state()).toEqual([false, true]);
+  await run.takeRegenerated(card!);
+  expect(state()).toEqual([true, undefined]);
+});
+
 test.each<[string, texts: string[], named: string | undefined, source?: string]>([
   ['names the shots that the user has reworded', ['雨\n', '雪落灯灭', '雾落灯灭'], '第 2、3 镜'],
   ['ignores lost white space', ['雨', '雪', '雾'], undefined],

@@ -235,6 +235,15 @@ function Actions(props: CardBodyProps): VNode {
           {asking ? '查询中…' : '重新查询'}
         </Action>
       )}
+      {props.status.isLeftBehind && (
+        <Action
+          title="只提交此任务，按本次价格计费"
+          disabled={deletion.busy}
+          {...pressedOnce(() => window.DaveduBatchRunner?.authoriseRetry(task))}
+        >
+          继续提交
+        </Action>
+      )}
       {hasEnded(task) && (
         <Button
           kind="quiet"

@@ -7,9 +7,11 @@ import { desktop } from '../../kit/desktop.ts';
 import { request } from '../../kit/request.ts';
 import { owner as currentOwner, project as currentProject } from '../../kit/scope.ts';
 import { checkTrash, type FileAction, quoted, SAVED_FILES, trash } from '../../kit/trash.ts';
+import { batchIdOf } from '../tasks/batch-references.ts';
 import { persistTaskList } from '../tasks/entries.ts';
 import { hasEnded, type LocalResult, type VideoTaskRecord } from '../tasks/record.ts';
 import { removeSingleProjectTask } from '../tasks/removal.ts';
+import { readShotsOfOtherPages } from '../tasks/restore.ts';
 import { taskList } from '../tasks/state.ts';
 import { hasFailed, versionId } from './groups.ts';
 import { actOnFiles, pollSavedVideos, READ_MS, RESULTS } from './save-state.ts';
@@ -20,12 +22,16 @@ const WITHOUT_FILE = new Set(['discarded', 'expired', 'generation_failed']);
 /** `moving` is the version whose file is being moved to the recycle bin. No player may have this file open. */
 export const deletion: { busy: boolean; moving: VideoTaskRecord | null } = { busy: false, moving: null };
 
+const isLeftBehind = (task: VideoTaskRecord): boolean =>
+  task.status === 'queued' && batchIdOf(task) !== '' && window.DaveduBatchRunner?.waitingStatus(task).isLeftBehind === true;
+
 /**
  * A video that is only in the cloud's history can't be deleted: the desktop program doesn't know it and can't confirm the
  * deletion.
  */
 export const isDeletable = (task: VideoTaskRecord): boolean =>
-  desktop.files()?.runtimeReady === true && hasEnded(task) && (hasFailed(task) || Boolean(task.localId || task.localResult));
+  desktop.files()?.runtimeReady === true &&
+  (isLeftBehind(task) || (hasEnded(task) && (hasFailed(task) || Boolean(task.localId || task.localResult))));
 
 export function chooseMainVersion(chosen: VideoTaskRecord, versions: readonly VideoTaskRecord[]): void {
   if (deletion.busy) return;
@@ -36,10 +42,16 @@ export function chooseMainVersion(chosen: VideoTaskRecord, versions: readonly Vi
 }
 
 /**
- * Returns what the desktop program has saved of the version. The result is empty for a failed task that the desktop program
- * doesn't know.
+ * Returns what the desktop program has saved of the version. The result is empty for a failed or waiting task that the desktop
+ * program doesn't know.
  */
 async function readRow(task: VideoTaskRecord, owner: string): Promise<LocalResult> {
+  const isWaiting = () => task.status === 'queued';
+  if (isWaiting()) {
+    await readShotsOfOtherPages();
+    // Another page has sent the task. The user wanted to delete a waiting card, not a paid video.
+    if (!isWaiting()) throw new Failure('任务状态已变化，请重新确认删除');
+  }
   const path = `${RESULTS}?projectId=${encodeURIComponent(task.projectId)}`;
   type Reply = { ok?: boolean; owner?: string; results?: LocalResult[] };
   const reply = await request<Reply>(path, { owner, timeoutMs: READ_MS }).catch(() => null);
@@ -47,7 +59,7 @@ async function readRow(task: VideoTaskRecord, owner: string): Promise<LocalResul
   const row = reply.results?.find(
     ({ taskId, projectId }) => taskId && taskId === task.parentTaskId && projectId === task.projectId,
   );
-  if (!row && !hasFailed(task)) throw new Failure('尚未取得本地保存状态，请稍后重试');
+  if (!row && !hasFailed(task) && !isWaiting()) throw new Failure('尚未取得本地保存状态，请稍后重试');
   if (row && !WITH_FILE.has(row.state ?? '') && !WITHOUT_FILE.has(row.state ?? ''))
     throw new Failure('视频仍在生成或保存中，完成后再删除');
   return row ?? {};

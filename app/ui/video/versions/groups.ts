@@ -7,7 +7,8 @@ import type { VideoTaskRecord } from '../tasks/record.ts';
 type Versioned = Partial<Pick<VideoTaskRecord, 'localId' | 'parentTaskId' | 'id' | 'projectId' | 'versionGroupId'>>;
 
 export const versionId = (task: Versioned): string => String(task.localId || task.parentTaskId || task.id || '');
-const groupKey = (task: Versioned): string => `${task.projectId ?? ''}\n${task.versionGroupId || versionId(task)}`;
+/** Two tasks with the same key are versions of one video. */
+export const groupKey = (task: Versioned): string => `${task.projectId ?? ''}\n${task.versionGroupId || versionId(task)}`;
 
 export const hasFailed = ({ status }: VideoTaskRecord): boolean => status === 'failed' || status === 'submit_failed';
 

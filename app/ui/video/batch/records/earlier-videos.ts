@@ -16,6 +16,9 @@ const WITHOUT_VIDEO = new Set(['failed', 'submit_failed', 'cancelled']);
 /** The cloud has removed the video before it was saved, or the user has thrown it away. */
 const GONE = new Set(['expired', 'discarded']);
 
+export const hasVideo = ({ status, localResult }: VideoTaskRecord): boolean =>
+  status === 'succeed' && !GONE.has(localResult?.state ?? '');
+
 /** The cloud's ids of the project's tasks whose videos are gone. */
 async function lostVideos({ owner, projectId }: BatchRecord): Promise<ReadonlySet<string>> {
   type Reply = { owner?: string; results?: unknown[] };

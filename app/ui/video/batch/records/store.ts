@@ -1,7 +1,7 @@
 // Reads and writes the stored records of batches. Two video pages may use the same records: one in the workspace, and one inside
 // the script workbench. If a page wrote back an older copy, submitted shots would look unsubmitted and be paid for again.
 import { Failure } from '../../../../rules/failure.ts';
-import { isObject, objectOf } from '../../../../rules/records.ts';
+import { isObject, objectOf, stringOf } from '../../../../rules/records.ts';
 import { storedKeys } from '../../../../rules/stored-keys.ts';
 import { stored } from '../../../kit/stored.ts';
 import { type BatchControl, type BatchRecord, completeBatch, replaceShotTask, taskIdsOf } from './batch.ts';
@@ -41,6 +41,18 @@ export function stopOtherBatches({ owner, projectId, id: next }: BatchRecord): v
     if (key.startsWith(prefix) && id !== next && readControl(owner, id).projectId === projectId)
       changeControl(owner, id, { running: false, replacement });
   }
+}
+
+let lastRead = { text: '', id: '' };
+
+/**
+ * The id of the project's current batch: the one that the panel shows and can continue. Every waiting card asks for it at each
+ * redraw, so the record is parsed only when it has changed.
+ */
+export function currentBatchId(owner: string, projectId: string): string {
+  const text = stored(storedKeys.batch(owner, projectId)).get();
+  if (text !== lastRead.text) lastRead = { text, id: stringOf(parsed(text).id) };
+  return lastRead.id;
 }
 
 /** Marks tasks as given up: they get no fallback any more, and their shots may get other tasks. */

@@ -9,7 +9,9 @@ import { batchIdOf } from '../../tasks/batch-references.ts';
 import { releaseTask } from '../../tasks/ownership.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { taskList } from '../../tasks/state.ts';
-import type { BatchControl, BatchRecord } from '../records/batch.ts';
+import { groupKey } from '../../versions/groups.ts';
+import type { BatchControl, BatchRecord, FallbackAttempt } from '../records/batch.ts';
+import { hasVideo } from '../records/earlier-videos.ts';
 import { readControl, stopOtherBatches } from '../records/store.ts';
 
 /** Allows one regenerated task to be sent, whether its batch runs or not. */
@@ -23,6 +25,10 @@ interface RetryGrant {
 
 const isCreativeProject = (id: string | undefined) =>
   window.DaveduProjects?.list().some(project => project.id === id && project.projectKind !== 'canvas') ?? false;
+
+/** Whether the task adds a version to a video that the user has. A storyboard makes such a video again only after asking. */
+const addsVersion = (task: VideoTaskRecord) =>
+  taskList.tasks.some(other => hasVideo(other) && groupKey(other) === groupKey(task));
 
 export class BatchGate {
   /** The batches that this page has switched on, by id, each with the models that were known at that time. */
@@ -48,11 +54,15 @@ export class BatchGate {
     this.grants.set(task, { running: true, owner, generation: taskList.taskClearGeneration, replacement });
   }
 
-  /** The task's grant. It ends when the account changes, the task list is cleared, or a storyboard takes its batch's place. */
+  /**
+   * The task's grant. It ends when the account changes or the task list is cleared. If a storyboard takes its batch's place, only
+   * further versions of finished videos keep theirs.
+   */
   grantOf(task: VideoTaskRecord): RetryGrant | undefined {
     const grant = this.grants.get(task);
     if (grant?.owner !== signedInName() || grant.generation !== taskList.taskClearGeneration) return undefined;
-    return readControl(grant.owner, batchIdOf(task)).replacement === grant.replacement ? grant : undefined;
+    const isReplaced = readControl(grant.owner, batchIdOf(task)).replacement !== grant.replacement;
+    return isReplaced && !addsVersion(task) ? undefined : grant;
   }
 
   /**
@@ -81,9 +91,18 @@ export class BatchGate {
     }
   }
 
+  private attemptFor(task: VideoTaskRecord): FallbackAttempt | undefined {
+    return own(readControl(signedInName(), batchIdOf(task)).fallbackAttempts ?? {}, task.localId);
+  }
+
   /** True when the task was given up or has a fallback: its shot may have another task by now, perhaps from another page. */
   isGivenUp(task: VideoTaskRecord): boolean {
-    return own(readControl(signedInName(), batchIdOf(task)).fallbackAttempts ?? {}, task.localId) !== undefined;
+    return this.attemptFor(task) !== undefined;
+  }
+
+  /** True when the user has deleted the task's card, perhaps in another page. */
+  isDeleted(task: VideoTaskRecord): boolean {
+    return this.attemptFor(task)?.deleted === true;
   }
 
   eligibleTask(task: VideoTaskRecord): boolean {

@@ -159,6 +159,19 @@ test('a queued task that another page has marked as given up is not sent', () =>
   vi.unstubAllGlobals();
 });
 
+test.each([
+  ['disappears if the user has deleted it there', true, []],
+  ['fails if its shot was ordered again there', false, ['submit_failed']],
+])('a waiting card that another page has given up %s', async (_, isDeleted, statuses) => {
+  authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
+  const batch = freshBatch('demo', '', SETTINGS);
+  const waiting = { localId: 'waiting', status: 'queued', projectId: '', automationReferences: { batchId: batch.id } };
+  taskList.set({ tasks: [waiting as unknown as VideoTaskRecord] });
+  giveUpTasks('demo', batch.id, ['waiting'], isDeleted);
+  new BatchRun(new BatchSession(), () => {}).hasToReread(batch.id);
+  await vi.waitFor(() => expect(taskList.tasks.map(({ status }) => status)).toEqual(statuses));
+});
+
 test('an edit in the composer changes the shot, even before the shot is linked to its task', () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   projectEditor.set({ projectEditorScope: { owner: 'demo', projectId: '' } });

@@ -22,13 +22,14 @@ import { processTaskQueue } from '../../submit/queue.ts';
 import { batchIdOf } from '../../tasks/batch-references.ts';
 import { flushTaskPersistence, persistTaskList } from '../../tasks/entries.ts';
 import { claimTask, isClaimed, keysOfOtherPages, releaseTask } from '../../tasks/ownership.ts';
+import { dropDeletedTask } from '../../tasks/polling.ts';
 import type { AutomationReferences, ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../../tasks/record.ts';
 import { readShotsOfOtherPages } from '../../tasks/restore.ts';
 import { taskList } from '../../tasks/state.ts';
 import { type BatchExecution, type BatchRecord, type BatchSettings, type BatchShot, freshBatch } from '../records/batch.ts';
 import { attemptsOf } from '../records/page-tasks.ts';
 import { runIsOver } from '../records/progress.ts';
-import { changeControl, giveUpTasks, readControl, StoredBatch } from '../records/store.ts';
+import { changeControl, currentBatchId, giveUpTasks, readControl, StoredBatch } from '../records/store.ts';
 import type { BatchSession } from '../session.ts';
 import { assetIdOf, shotOfCard } from './card-edit.ts';
 import type { ComposerValue } from './composer-content.ts';
@@ -164,6 +165,10 @@ export class BatchRun {
     if (!taskList.tasks.some(task => task.status === 'queued' && batchIdOf(task) === batchId && isHeld(task))) read.add(batchId);
     for (const task of taskList.tasks) {
       if (task.status !== 'queued' || batchIdOf(task) !== batchId || !this.gate.isGivenUp(task)) continue;
+      if (this.gate.isDeleted(task)) {
+        dropDeletedTask(task);
+        continue;
+      }
       taskList.update(task, { status: 'submit_failed', success: false, error: '本镜已另行提交，此任务未发送' });
       releaseTask(task);
       persistTaskList();
@@ -173,7 +178,13 @@ export class BatchRun {
 
   waitingStatus(task: VideoTaskRecord): TaskPresentation {
     const waiting = (text: string, hint: string): TaskPresentation => ({ text, badge: 'waiting', hint });
-    if (!this.gate.eligibleTask(task)) return waiting('批量已暂停', '原任务尚未提交，请打开批量挂机，点击继续；无需重抽。');
+    if (!this.gate.eligibleTask(task)) {
+      // A task that was given up is never sent: `reread` soon removes it or marks it as failed.
+      const isLeftBehind = currentBatchId(signedInName(), task.projectId) !== batchIdOf(task) && !this.gate.isGivenUp(task);
+      return isLeftBehind
+        ? { ...waiting('批量已暂停', '所属批次已更换，此任务尚未提交；仍需要时点击“继续提交”。'), isLeftBehind }
+        : waiting('批量已暂停', '原任务尚未提交，请打开批量挂机，点击继续；无需重抽。');
+    }
     if (cloudAccess.obstacle === 'line') return waiting('等待网络恢复', OBSTACLES.line);
     if (!this.preview.visible(task)) return waiting('等待页面展示', '回到生成视频页面后，将逐镜展示两秒再提交。');
     if (this.preview.isInUse) return waiting('等待逐镜提交', '生成框正在使用，停下几秒后继续逐镜提交。');
@@ -309,11 +320,12 @@ export class BatchRun {
   }
 
   /**
-   * Called when the user has regenerated a task on its card. The new task is sent whether its batch runs or not. If the shot has
-   * no video, the new task becomes the shot's task, so that no page makes another one.
+   * Called when the user has regenerated a task on its card, or lets a waiting one go on there. The task is sent whether its batch
+   * runs or not. If the shot has no video, the task becomes the shot's task, so that no page makes another one.
    */
   async takeRegenerated(task: VideoTaskRecord, isEdited = false): Promise<void> {
     this.gate.authoriseRetry(task);
+    taskList.changed();
     const owner = signedInName();
     const follow = async () => {
       // Store the task first: a shot that is linked to a task that was never stored would wait for it forever.
