@@ -110,6 +110,19 @@ test.each<[string, video: object, isSent: boolean, group?: string]>([
   expect(state()).toEqual([true, undefined]);
 });
 
+test('“开始生成” under a shot whose batch was replaced sends this shot, and does not run the new batch', async () => {
+  const { session, studio, batch } = await openPage('雨');
+  const start = vi.fn();
+  const run = new BatchRun(session, start);
+  const [card] = waitingCards(batch, 1);
+  const press = () => run.preview['host'].resume(card!);
+  press();
+  expect(start).toHaveBeenCalledTimes(1);
+  await studio.importStudio(storyboard('雨停了'));
+  press();
+  expect([start.mock.calls.length, run.gate.eligibleTask(card!)]).toEqual([1, true]);
+});
+
 test.each<[string, texts: string[], named: string | undefined, source?: string]>([
   ['names the shots that the user has reworded', ['雨\n', '雪落灯灭', '雾落灯灭'], '第 2、3 镜'],
   ['ignores lost white space', ['雨', '雪', '雾'], undefined],

@@ -91,6 +91,8 @@ export class BatchRun {
       submitTick: processTaskQueue,
       commit: (task, value) => this.commitComposerTask(task, value),
       resume: task => {
+        // `start` would run the batch that has replaced the shown shot's own one.
+        if (this.waitingStatus(task).isLeftBehind) this.gate.authoriseRetry(task);
         const grant = this.gate.grantOf(task);
         if (!grant) return start();
         grant.running = true;
