@@ -62,6 +62,8 @@ let shown: (Billing & { records: BillingRecord[]; activeQuery: string; parts: nu
 let linkedTask = taskInAddress();
 let search = linkedTask;
 let busy = false;
+/** The user has asked for another search while the page was reading. */
+let isSearchWaiting = false;
 let message = NO_MESSAGE;
 
 const keyOf = ({ id, kind, createdAt }: BillingRecord) => `${kind} ${id} ${createdAt}`;
@@ -79,7 +81,6 @@ async function load(reset: boolean, wanted = search, parts = 1): Promise<void> {
     message = { text: '筛选已改变，请先查询。' };
     return draw();
   }
-  const task = linkedTask;
   busy = true;
   message = { text: '正在核对账务记录…' };
   draw();
@@ -105,8 +106,13 @@ async function load(reset: boolean, wanted = search, parts = 1): Promise<void> {
     message = session.signal.aborted ? NO_MESSAGE : failed(notice.error(failed(error).text));
   }
   busy = false;
-  if (task !== linkedTask) return load(true);
+  if (isSearchWaiting) return startSearch();
   draw();
+}
+
+function startSearch(): Promise<void> {
+  isSearchWaiting = busy;
+  return load(true);
 }
 
 function balanceText(): string {
@@ -137,7 +143,7 @@ function draw(): void {
   );
   const submit = (event: Event) => {
     event.preventDefault();
-    void load(true);
+    void startSearch();
   };
   const main = document.querySelector('main');
   if (!main) return;
@@ -208,7 +214,7 @@ function followAddress(): void {
   if (taskInAddress() === linkedTask) return;
   linkedTask = taskInAddress();
   search = linkedTask;
-  void load(true);
+  void startSearch();
 }
 window.addEventListener('popstate', followAddress);
 // The page stays open in the background, where the balance and the records get old. Read again what is shown: the same search,

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 
 afterEach(() => void vi.unstubAllGlobals());
 
-test('lists each charge once although a new one shifts the list, follows its address, and reads again when it is shown', async () => {
+test('lists each charge once although a new one shifts the list, follows each search, and reads again when it is shown', async () => {
   let charges = ['c', 'b', 'a'];
   const asked: string[] = [];
   vi.stubGlobal('fetch', async (path: string) => {
@@ -33,11 +33,18 @@ test('lists each charge once although a new one shifts the list, follows its add
   const field = document.querySelector<HTMLInputElement>('#billingSearch')!;
   field.value = 'half ty';
   field.dispatchEvent(new Event('input'));
-  for (const active of [true, false, true]) {
-    vi.stubGlobal('RozudovuWorkspace', { isActive: () => active });
-    window.dispatchEvent(new Event('workspace:visibility'));
-  }
+  const showAgain = () => {
+    for (const active of [true, false, true]) {
+      vi.stubGlobal('RozudovuWorkspace', { isActive: () => active });
+      window.dispatchEvent(new Event('workspace:visibility'));
+    }
+  };
+  showAgain();
   await expect.poll(shown).toBe('edcb');
   expect(asked.slice(4)).toEqual(['b@2', 'b@0', 'b@2']);
   expect(field.value).toBe('half ty');
+
+  showAgain();
+  field.form?.requestSubmit();
+  await expect.poll(() => asked.at(-1)).toBe('half ty@0');
 });
