@@ -58,12 +58,12 @@ async function oldestOf(folders: readonly Marked[]): Promise<string> {
 
 /**
  * Finds a project's folder by its marker file. Looks for the marker in the recorded folder, in `last` (where the project was
- * found before), and in the folders beside the recorded one. If several of these have it, the oldest is used. If none has it, the
- * recorded folder is used.
+ * found before), and in the folders beside the recorded one. If several of these have it, the oldest one with works of the project
+ * is used. If none has it, the recorded folder is used.
  *
  * If that folder has another project's marker by now, this fails with ENOENT. Without this check, deleting a video could delete
  * the other project's video of the same number. But the user may have copied one project's files into another's folder, with the
- * marker. To notice that, `userOf` returns the project that has recorded a folder and still has works in it.
+ * marker. To notice that, `userOf` returns the project whose works are in a folder.
  */
 export async function findProjectFolder(
   owner: string,
@@ -96,8 +96,8 @@ export async function findProjectFolder(
   if (found.length > 1) {
     if (isListed && !isOthers) return recorded;
     const users = await Promise.all(found.map(({ folder }) => userOf(folder)));
-    const unused = found.filter((_one, index) => users[index] === undefined);
-    return oldestOf(unused.length ? unused : found);
+    const usedBy = (user?: string) => found.filter((_one, index) => users[index] === user);
+    return oldestOf([usedBy(id), usedBy(), found].find(folders => folders.length)!);
   }
   if (found[0]) return found[0].folder;
   if (!isOthers) return recorded;

@@ -113,14 +113,19 @@ test('a project keeps its own folder when another project’s folder gets the ol
   expect(await folders()).toEqual(['甲', '丙']);
 });
 
-test('two projects keep their works after one was copied into the other’s folder and then renamed', async () => {
-  const inAccount = (name: string) => join(library.accountRoot(owner), name);
+/** Creates the projects `p1` and `p2` with a picture in each. */
+async function createWithPictures(): Promise<void> {
   for (const [index, id] of ['p1', 'p2'].entries()) {
     await create({ id, name: id });
     const asset = { id: `a-${id}`, name: id, kind: 'image', projectId: id, dataUrl: picture(10 ** index).dataUrl };
     const headers = { 'X-Workspace-Owner': owner };
     await library.handle(new Request(`${ORIGIN}/api/library/assets`, { method: 'POST', headers, body: JSON.stringify(asset) }));
   }
+}
+
+test('two projects keep their works after one was copied into the other’s folder and then renamed', async () => {
+  const inAccount = (name: string) => join(library.accountRoot(owner), name);
+  await createWithPictures();
   await cp(inAccount('p1'), inAccount('p1 backup'), { recursive: true });
   await cp(inAccount('p2'), inAccount('p1'), { recursive: true });
   await rename(inAccount('p2'), inAccount('p2 old'));
@@ -128,6 +133,16 @@ test('two projects keep their works after one was copied into the other’s fold
   const found = ['p1', 'p2'].map(id => library.projectFolder(owner, projects[id]!));
   expect(await Promise.all(found)).toEqual([inAccount('p1'), inAccount('p2 old')]);
   for (const asset of Object.values(assets)) expect(existsSync(await library.resolveRecord(owner, asset, asset))).toBe(true);
+});
+
+test('a renamed project is found by its works if an older folder has its marker, too', async () => {
+  const inAccount = (name: string) => join(library.accountRoot(owner), name);
+  await createWithPictures();
+  await rename(inAccount('p1'), inAccount('p1 new'));
+  await cp(join(inAccount('p2'), '项目.json'), join(inAccount('p1 new'), '项目.json'));
+  await rename(inAccount('p2'), inAccount('p2 new'));
+  const { projects } = await library.snapshot(owner);
+  expect(await library.projectFolder(owner, projects['p2']!)).toBe(inAccount('p2 new'));
 });
 
 test('a project is found in this library when the records come from another computer', async () => {

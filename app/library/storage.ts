@@ -228,17 +228,21 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   }
 
   /**
-   * Returns the id of the project that has recorded this folder and still has a work in it. Another project's work may have the
-   * same number as name, but not the same size.
+   * Returns the id of the project whose works are in this folder: the one that has recorded the folder, or else the project `id`.
+   * Another project's work may have the same number as name, but not the same size.
    */
-  private async userOf(owner: string, folder: string): Promise<string | undefined> {
+  private async userOf(owner: string, folder: string, id: string): Promise<string | undefined> {
     const { projects, assets } = await this.snapshot(owner);
-    const [key, ...more] = Object.keys(projects).filter(key => projects[key]?.root === folder);
-    if (!key || more.length) return undefined;
-    for (const { storageProjectId, relative, size } of Object.values(assets)) {
-      if (storageProjectId !== key || !relative) continue;
-      const file = await lstat(join(folder, ...relative.split(/[\\/]/).slice(1))).catch(() => undefined);
-      if (file?.size === size) return projects[key]?.id;
+    const keysWith = (field: 'root' | 'id', value: string) =>
+      Object.keys(projects).filter(key => projects[key]?.[field] === value);
+    const users = keysWith('root', folder);
+    if (users.length > 1) return undefined;
+    for (const key of new Set([...users, ...keysWith('id', id)])) {
+      for (const { storageProjectId, relative, size } of Object.values(assets)) {
+        if (storageProjectId !== key || !relative) continue;
+        const file = await lstat(join(folder, ...relative.split(/[\\/]/).slice(1))).catch(() => undefined);
+        if (file && file.size === size) return projects[key]?.id;
+      }
     }
     return undefined;
   }
@@ -248,7 +252,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     const { id } = project;
     const recorded = await this.recordedFolder(owner, project, seen);
     const last = this.lastFolder(owner, id);
-    const userOf = (folder: string) => this.userOf(owner, folder);
+    const userOf = (folder: string) => this.userOf(owner, folder, id);
     const find = () => findProjectFolder(owner, id, recorded, last, userOf, seen);
     const found = await once(seen, `project ${recorded} ${id}`, find);
     this.foundFolders.set(pairKey(owner, id), found);
