@@ -4,13 +4,13 @@
  */
 import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
-import { lstat } from 'node:fs/promises';
+import { lstat, readdir } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, parse, relative as relativePath, resolve as resolvePath, sep } from 'node:path';
 import { Failure } from '../rules/failure.ts';
 import { fileName } from '../rules/file-names.ts';
 import { serial } from '../rules/queue.ts';
 import { isId, own } from '../rules/records.ts';
-import { pairKey } from './asset.ts';
+import { CATEGORIES, pairKey } from './asset.ts';
 import { assertJournalSnapshot, isJournal, replaceJournal } from './journal-backups.ts';
 import { catalogPieces, copyOf, readCatalog } from './catalog-file.ts';
 import { findProjectFolder, folderExists, once, type SeenFolders } from './project-places.ts';
@@ -237,10 +237,14 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
       Object.keys(projects).filter(key => projects[key]?.[field] === value);
     const users = keysWith('root', folder);
     if (users.length > 1) return undefined;
+    // Look only at works whose names are there: the project may have thousands of others.
+    const lists = await Promise.all(CATEGORIES.map(category => readdir(join(folder, category)).catch(() => [])));
+    const names = new Set(lists.flat());
     for (const key of new Set([...users, ...keysWith('id', id)])) {
-      for (const { storageProjectId, relative, size } of Object.values(assets)) {
-        if (storageProjectId !== key || !relative) continue;
-        const file = await lstat(join(folder, ...relative.split(/[\\/]/).slice(1))).catch(() => undefined);
+      for (const { storageProjectId, relative = '', size } of Object.values(assets)) {
+        const [, category = '', name = ''] = relative.split(/[\\/]/);
+        if (storageProjectId !== key || !names.has(name)) continue;
+        const file = await lstat(join(folder, category, name)).catch(() => undefined);
         if (file && file.size === size) return projects[key]?.id;
       }
     }
