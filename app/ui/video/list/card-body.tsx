@@ -122,6 +122,8 @@ function TaskId({ id }: { id: string }): VNode {
 }
 
 function NextStep({ task, status, context }: CardBodyProps): VNode {
+  // The card's task waits until the user follows this hint, so all of it is shown, on two lines if necessary.
+  if (status.isLeftBehind) return <p class="note">{status.hint}</p>;
   const bill = billingId(task);
   const openWorks = (button: Element) =>
     void context.works?.open(button, {

@@ -95,6 +95,15 @@ test.each<[what: string, task: object, next: string, notes: string[], actions: s
   expect(texts('.task-actions button').join(' ')).toBe(actions);
 });
 
+test('the card of a shot whose batch was replaced says in full how to go on, and offers it', () => {
+  const hint = '仍需要时点击“继续提交”。';
+  vi.stubGlobal('DaveduBatchRunner', { waitingStatus: () => ({ text: '', badge: 'waiting', hint, isLeftBehind: true }) });
+  taskList.set({ tasks: [task('1', { status: 'queued', parentTaskId: '', automationReferences: { batchId: 'hang-1' } })] });
+  renderTasks();
+  expect(texts('.words > .note')).toEqual([hint]);
+  expect(texts('.task-actions button').join(' ')).toBe('修改提示词 使用提示词 继续提交 视频版本 1 删除');
+});
+
 test('a redraw changes only the cards whose task has changed', async () => {
   taskList.set({
     tasks: [task('3'), task('2', { options: { duration_ms: 5500 } }), task('1'), task('copy', { parentTaskId: 'task-1' })],
