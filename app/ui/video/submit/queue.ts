@@ -254,7 +254,8 @@ async function isUnsent(task: VideoTaskRecord): Promise<boolean> {
     return (await lookupSubmission(task.idempotencyKey)).state === 'not_found';
   } catch (error) {
     releaseTask(task);
-    throw error;
+    // This page has sent nothing. So after a broken connection the task waits, like any other shot.
+    throw Object.assign(error as VideoFailure, { videoSubmitted: false });
   }
 }
 

@@ -261,6 +261,20 @@ test('shots wait while the cloud cannot be reached, and then continue automatica
   expect([world.cloud.log.find(POST).length, freeShot.mock.calls]).toEqual([2, []]);
 });
 
+test('a shot from before a restart also waits while the cloud cannot be reached', async () => {
+  const world = await createWorld();
+  const page = await openPage(world, false);
+  const task = queueShot(page);
+  page.ownership.releaseTask(task);
+  const join = cutOff(world, '', async () => Response.json({ code: 'desktop_network_error' }, { status: 502 }));
+  release(page);
+  await page.passTime(20_000);
+  expect(task.status).toBe('queued');
+  join();
+  await page.passTime(MINUTE);
+  expect([task.status, world.cloud.log.find(POST).length]).toEqual(['succeed', 1]);
+});
+
 test('an order whose connection broke is looked up, and its shot may be sent again if the cloud never received it', async () => {
   const world = await createWorld();
   const page = await openPage(world);
