@@ -66,8 +66,9 @@ export class BatchGate {
   }
 
   /**
-   * Called when a storyboard is about to run. Regenerated tasks of earlier batches that wait in another page are no longer sent.
-   * Tasks that wait in this page are still sent: the dialog that starts the run has just told the user about them.
+   * Called when a storyboard is about to run. Regenerated tasks of earlier batches that wait in another page are no longer sent,
+   * except further versions of finished videos. Tasks that wait in this page are still sent: the dialog that starts the run has
+   * just told the user about them.
    */
   takeTurn(storyboard: BatchRecord): void {
     const granted = taskList.tasks.filter(task => this.grantOf(task));
