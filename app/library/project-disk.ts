@@ -171,9 +171,9 @@ interface Script {
   draftRevision?: unknown;
 }
 
-function scriptIn(record: string | undefined): Script {
+function recordIn(text: string | undefined): Partial<ProjectDocumentRecord> {
   try {
-    return objectOf(objectOf(JSON.parse(record ?? '')).value);
+    return objectOf(JSON.parse(text ?? ''));
   } catch {
     return {};
   }
@@ -184,19 +184,38 @@ const isContinuedBy = (written: Script, next: Script): boolean =>
   written.id === next.id && !(Number(written.draftRevision) > Number(next.draftRevision));
 
 /**
- * Writes the script as two files: the text, which the user may edit, and the whole draft. The text file is replaced only when the
- * draft has changed. If the user has edited the old text, or it belongs to another draft, it stays in a numbered file.
+ * Writes the script as two files: the text, which the user may edit, and the whole draft. `last` is the draft before this change.
+ *
+ * The text file is replaced only when the draft has changed. The old text stays in a numbered file if the user has edited it, if it
+ * belongs to another draft, or if this folder is another version of the project, such as an older one that the user has kept. Its
+ * draft is then older than `last` or newer than `draft`.
  */
-async function writeScript(textFile: string, draftFile: string, draft: ProjectDocumentRecord, text: string): Promise<void> {
-  const record = recordText(draft);
+async function writeScript(
+  textFile: string,
+  draftFile: string,
+  draft: ProjectDocumentRecord,
+  last: ProjectDocumentRecord | undefined,
+): Promise<void> {
+  const script: Script = objectOf(draft.value);
   const [found, before] = [await textOf(textFile), (await textOf(draftFile)) ?? undefined];
-  // Don't replace a file that can't be read, but let the project open. The next change or opening tries again.
-  if (found === null) return;
+  const inFolder = recordIn(before);
+  const revision = Number(inFolder.revision);
+  const isOtherVersion = revision < (last?.revision ?? 0) || revision > draft.revision;
+  // Don't replace a file that can't be read, but let the project open. The next change or opening tries again. When the script is
+  // cleared, its files stay until there is a new script.
+  if (found === null || !script.text || typeof script.text !== 'string') {
+    // Raise the number of the revision. Otherwise this folder would look like an older version at the next change.
+    if (!isOtherVersion && revision < draft.revision)
+      await atomicText(draftFile, recordText({ ...inFolder, revision: draft.revision })).catch(() => {});
+    return;
+  }
+  const { text } = script;
+  const record = recordText(draft);
   if (found === undefined) await atomicText(textFile, text);
   else if (before !== record && plain(found) !== plain(text)) {
-    const written = scriptIn(before);
+    const written: Script = objectOf(inFolder.value);
     const isUntouched = typeof written.text === 'string' && plain(found) === plain(written.text);
-    if (found.trim() && !(isUntouched && isContinuedBy(written, objectOf(draft.value)))) await keepNumberedCopy(textFile);
+    if (found.trim() && !(isUntouched && !isOtherVersion && isContinuedBy(written, script))) await keepNumberedCopy(textFile);
     await atomicText(textFile, text);
   }
   // Written last, because it records what the program wrote into the text file.
@@ -205,13 +224,14 @@ async function writeScript(textFile: string, draftFile: string, draft: ProjectDo
 
 /**
  * Writes the project's folder, files and catalog entry. Call this inside the write queue, and write the project records only
- * afterwards. Otherwise a project without a folder could be listed.
+ * afterwards. Otherwise a project without a folder could be listed. `last` is the draft that these records still contain.
  */
 export async function writeProject(
   library: MediaLibrary,
   owner: string,
   project: LocalProject,
   draft: ProjectDocumentRecord | undefined,
+  last: ProjectDocumentRecord | undefined,
   parent?: string,
 ): Promise<void> {
   const step = <T>(stage: StorageStage, folder: string, action: () => Promise<T>, retry?: boolean) =>
@@ -234,11 +254,8 @@ export async function writeProject(
   project.localFolder = folder;
   try {
     await step('project_files_write', folder, async () => {
-      const { text } = objectOf(draft?.value);
       const inScripts = (name: string) => library.resolveProject(owner, entry, join('剧本', name));
-      // When the script is cleared, its files stay until there is a new script.
-      if (draft && text && typeof text === 'string')
-        await writeScript(await inScripts('剧本.txt'), await inScripts('剧本草稿.json'), draft, text);
+      if (draft) await writeScript(await inScripts('剧本.txt'), await inScripts('剧本草稿.json'), draft, last);
       const whole = { ...entry, owner, projectKind: project.projectKind ?? 'studio' };
       await writeIfChanged(await library.resolveProject(owner, entry, MARKER_NAME), recordText(whole));
       marker = whole;

@@ -10,7 +10,7 @@ import { objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { type Catalog, CATEGORIES } from './asset.ts';
 import type { MediaLibrary } from './media-library.ts';
 import { isMissing, readIfIntact, recordText } from '../disk/record-file.ts';
-import { MARKER_NAME } from './project-places.ts';
+import { folderIdOf, MARKER_NAME } from './project-places.ts';
 import { reach } from './reach.ts';
 import { atomicJson, type CatalogProject } from './storage.ts';
 
@@ -97,7 +97,14 @@ export async function ensureProjectFolders(
     library.assertOwner(owner);
     await mkdir(path, { recursive: true });
   }
+  await noteFolder(project, project.root);
   return project;
+}
+
+/** Notes in the catalog's entry which folder is the project's, so that it can be told from its copies. */
+export async function noteFolder(project: CatalogProject, folder: string): Promise<void> {
+  const folderId = await folderIdOf(folder);
+  if (folderId) project.folderId = folderId;
 }
 
 /**

@@ -3,7 +3,7 @@
  * contain the last known place of each folder, and a marker file in the folder says which project it belongs to.
  */
 import { access, readdir, stat } from 'node:fs/promises';
-import { basename, dirname, join, sep } from 'node:path';
+import { dirname, join, sep } from 'node:path';
 import { readRecord, writeRecord } from '../disk/record-file.ts';
 import { Failure } from '../rules/failure.ts';
 import { isObject, objectOf } from '../rules/records.ts';
@@ -27,6 +27,16 @@ export function once<T>(seen: SeenFolders | undefined, question: string, ask: ()
 export const folderExists = (folder: string, seen?: SeenFolders): Promise<boolean> =>
   once(seen, `reach ${folder}`, () => reach(folder, seen && LIST_WAITS_MS));
 
+/**
+ * Identifies a project's folder on its disk. The folder keeps this id if the user renames it, and a copy gets another one. It is the
+ * id of the folder of the videos, because users also move everything into a new folder. The number alone isn't enough, because the
+ * disk may use it again. So there is no id on disks that don't record when a folder was made.
+ */
+export async function folderIdOf(folder: string): Promise<string | undefined> {
+  const entry = await stat(join(folder, '视频'), { bigint: true }).catch(() => undefined);
+  return entry?.birthtimeNs ? `${entry.ino}-${entry.birthtimeNs}` : undefined;
+}
+
 interface Marked {
   folder: string;
   /** The content of the folder's marker file. Undefined if there is no such file, null if it can't be read. */
@@ -43,65 +53,104 @@ async function foldersIn(parent: string): Promise<Marked[]> {
   return Promise.all(entries.filter(entry => entry.isDirectory()).map(entry => readMarker(join(parent, entry.name))));
 }
 
-/** Tells the project's folder from its copies: they have the same marker, but the user made them later. */
-async function oldestOf(folders: readonly Marked[]): Promise<string> {
-  const statOf = (path: string) => stat(path, { bigint: true });
-  const ageOf = async ({ folder }: Marked) => {
-    // The folder of the videos keeps its age if the user moves everything into a new project folder.
-    const entry = await statOf(join(folder, '视频')).catch(() => statOf(folder).catch(() => undefined));
-    return { folder, born: entry?.birthtimeNs ?? 2n ** 64n, number: entry?.ino ?? 0n };
-  };
-  const found = await Promise.all(folders.map(ageOf));
-  // macOS gives a copy the date of the original, but a higher number.
-  return found.sort((a, b) => Number(a.born - b.born || a.number - b.number))[0]!.folder;
+/** A project's newest work in a folder, and its position among all works. */
+export interface NewestWork {
+  file: string;
+  position: number;
 }
 
+/** What the catalog knows about a folder. */
+export interface KnownFolders {
+  /** The id of the project that was last written into this folder, even if the user has renamed the folder since. */
+  lastUser(folder: string): Promise<string | undefined>;
+  /** The ids of the projects that have recorded this folder. */
+  users(folder: string): Promise<string[]>;
+  newestWork(id: string, folder: string): Promise<NewestWork | undefined>;
+}
+
+const idIn = ({ marker }: Marked): unknown => objectOf(marker)['id'];
+
 /**
- * Finds a project's folder by its marker file. Looks for the marker in the recorded folder, in `last` (where the project was
- * found before), and in the folders beside the recorded one. If several of these have it, the oldest one with works of the project
- * is used. If none has it, the recorded folder is used.
+ * Returns the id of the project that a folder belongs to. That is the one whose marker is in it, unless the user has only copied
+ * that project's files into the folder of another project. Then the marker's project has a second folder, and the other project was
+ * last written into this one. On another computer that isn't known. There, the other project must have recorded this folder and
+ * still have works in it.
+ */
+async function projectOf(there: Marked, beside: readonly Marked[], known: KnownFolders): Promise<unknown> {
+  const others = beside.filter(one => one.folder !== there.folder && idIn(one) === idIn(there));
+  if (!others.length) return idIn(there);
+  const lastUser = await known.lastUser(there.folder);
+  if (lastUser !== undefined) return lastUser;
+  for (const id of await known.users(there.folder)) if (await known.newestWork(id, there.folder)) return id;
+  return idIn(there);
+}
+
+/** Returns what tells the copies of a project apart. */
+async function stateIn(id: string, there: Marked, known: KnownFolders) {
+  const { folder } = there;
+  const newest = await known.newestWork(id, folder);
+  const draftFile = join(folder, '剧本/剧本草稿.json');
+  const draft = await readRecord<unknown>(draftFile, null).catch(() => null);
+  // Compare the ages of a file that all copies have. The folder may be older than what the user has copied into it, and the program
+  // writes the marker again and again.
+  const shared = newest?.file ?? (draft ? draftFile : join(folder, MARKER_NAME));
+  const file = await stat(shared, { bigint: true }).catch(() => undefined);
+  return {
+    folder,
+    // Without the marker, the user may have moved the project's files out of the folder.
+    isLastUsed: idIn(there) === id && (await known.lastUser(folder)) === id,
+    newest: newest?.position ?? -1,
+    script: Number(objectOf(draft)['revision'] ?? -1),
+    born: file?.birthtimeNs ?? 2n ** 64n,
+    // macOS gives a copy the date of the original, but a higher number.
+    number: file?.ino ?? 0n,
+  };
+}
+
+type State = Awaited<ReturnType<typeof stateIn>>;
+
+const latestFirst = (a: State, b: State): number =>
+  Number(b.isLastUsed) - Number(a.isLastUsed) ||
+  b.newest - a.newest ||
+  b.script - a.script ||
+  Number(a.born - b.born || a.number - b.number);
+
+/**
+ * Finds a project's folder by its marker file: in the recorded folder, or else in `last`, where the project was found before, or
+ * else in the folders beside the recorded one. If several of those have the marker, because the user has copied the project, this
+ * takes the one into which the project was last written. On another computer that isn't known. There, this takes the one with the
+ * newest work, or else the latest script, or else the oldest.
  *
- * If that folder has another project's marker by now, this fails with ENOENT. Without this check, deleting a video could delete
- * the other project's video of the same number. But the user may have copied one project's files into another's folder, with the
- * marker. To notice that, `userOf` returns the project whose works are in a folder.
+ * The recorded folder also counts without a marker. A folder that belongs to another project never counts. Otherwise, deleting a
+ * video could delete the other project's video of the same number. If no folder is left, this fails with ENOENT.
  */
 export async function findProjectFolder(
   owner: string,
   id: string,
   recorded: string,
   last: string | undefined,
-  userOf: (folder: string) => Promise<string | undefined>,
+  known: KnownFolders,
   seen?: SeenFolders,
 ): Promise<string> {
   const parent = dirname(recorded);
   if (!(await folderExists(parent, seen))) return recorded;
-  const hasItsMarker = ({ marker }: Marked) => objectOf(marker)['id'] === id && objectOf(marker)['owner'] === owner;
+  const hasItsMarker = (one: Marked) => idIn(one) === id && objectOf(one.marker)['owner'] === owner;
   const there = await readMarker(recorded);
   if (there.marker === null || hasItsMarker(there)) return recorded;
-  if (last && last !== recorded && hasItsMarker(await readMarker(last))) return last;
+  if (last && hasItsMarker(await readMarker(last))) return last;
 
   const beside = await once(seen, `beside ${parent}`, () => foldersIn(parent));
-  const found = beside.filter(hasItsMarker);
-  const { id: markedId = id, root: markedRoot } = objectOf(there.marker);
-  const isOthers = markedId !== id;
-  // On some disks "Film" and "film" are the same folder. So the recorded folder only counts if its name is in the list.
-  const isListed = beside.some(({ folder }) => folder === recorded);
-  if (isListed && isOthers) {
-    // Another project's marker was only copied here if that project has a folder of its own.
-    const others = beside.filter(({ folder, marker }) => folder !== recorded && objectOf(marker)['id'] === markedId);
-    if (others.length && (await userOf(recorded)) === id) return recorded;
-    const itsName = String(markedRoot).split(/[\\/]/).at(-1);
-    if (!found.length && others.some(({ folder }) => basename(folder) === itsName)) return recorded;
-  }
+  const isItsOrNobodys = (project: unknown) => project === id || project === undefined;
+  const found: Marked[] = [];
+  for (const one of beside)
+    if ((one.folder === recorded || hasItsMarker(one)) && isItsOrNobodys(await projectOf(one, beside, known))) found.push(one);
   if (found.length > 1) {
-    if (isListed && !isOthers) return recorded;
-    const users = await Promise.all(found.map(({ folder }) => userOf(folder)));
-    const usedBy = (user?: string) => found.filter((_one, index) => users[index] === user);
-    return oldestOf([usedBy(id), usedBy(), found].find(folders => folders.length)!);
+    const states = await Promise.all(found.map(one => stateIn(id, one, known)));
+    return states.sort(latestFirst)[0]!.folder;
   }
-  if (found[0]) return found[0].folder;
-  if (!isOthers) return recorded;
-  throw new Failure('项目文件夹已移动或删除', { status: 404, code: 'ENOENT' });
+  // On some disks "Film" and "film" are the same folder. So `there` may be another project's although "Film" isn't in the list.
+  if (!found[0] && !isItsOrNobodys(idIn(there))) throw new Failure('项目文件夹已移动或删除', { status: 404, code: 'ENOENT' });
+  return found[0]?.folder ?? recorded;
 }
 
 export const isThere = (path: string): Promise<boolean> =>

@@ -258,6 +258,84 @@ test('before the script’s file is replaced, it is copied if the user or anothe
   await put('b', '旧备份里的一稿', 2);
   await put('b', '更旧的', 1);
   expect(await texts()).toEqual(['早先的', '我的批注', '戊', '另一稿', '旧备份里的一稿', '更旧的']);
+
+  // The user copies another project's script into the folder.
+  await writeFile(file, '别的剧本');
+  await writeFile(join(folder, '剧本草稿.json'), JSON.stringify({ revision: 99, value: { id: 'c', text: '别的剧本' } }));
+  await call('GET', 'workflow/p1/draft');
+  expect((await texts()).slice(-2)).toEqual(['别的剧本', '更旧的']);
+});
+
+test('an older version of a project keeps its script if the project has no other folder, even after the script was cleared', async () => {
+  for (const [n, text] of ['乙', ''].entries()) {
+    const id = `p${n}`;
+    const { project } = await create({ id, name: id });
+    let revision = 0;
+    const put = (text: string) => {
+      const value = { version: 1, text, assets: [], id: 'a', draftRevision: revision };
+      return call('PUT', `workflow/${id}/draft`, { revision, mutationId: `m${revision++}`, value });
+    };
+    await put('甲');
+    const old = join(library.accountRoot(owner), `${id} 第一版`);
+    await cp(project.localFolder, old, { recursive: true });
+    await put(text);
+    await rm(project.localFolder, { recursive: true });
+    expect((await call('GET', `workflow/${id}/draft`)).project.localFolder).toBe(old);
+    await put('丙');
+    const kept = ['剧本 (1).txt', '剧本.txt'].map(name => readFile(join(old, '剧本', name), 'utf8'));
+    expect(await Promise.all(kept)).toEqual(['甲', '丙']);
+  }
+});
+
+test('everyday work leaves no copies of the script', async () => {
+  const { project } = await create();
+  const folder = join(project.localFolder, '剧本');
+  const file = join(folder, '剧本.txt');
+  let draftRevision = 0;
+  const put = async (text: string) => {
+    const { revision } = await call('GET', 'workflow/p1/draft?storage=local');
+    const value = { version: 1, text, assets: [], id: 'a', draftRevision: ++draftRevision };
+    await call('PUT', 'workflow/p1/draft', { revision, mutationId: `m${draftRevision}`, value });
+    return readFile(file, 'utf8').catch(error => error.code);
+  };
+  const open = () => call('GET', 'workflow/p1/draft');
+  for (const text of ['甲', '乙']) expect(await put(text)).toBe(text);
+  for (const empty of ['', '']) expect(await put(empty)).toBe('乙');
+  await open();
+  expect(await put('丙')).toBe('丙');
+
+  // The account's disk is full: the script's files are written, but not the records.
+  const records = await readFile(library.projectsPath(owner));
+  for (const text of ['丁', '戊']) {
+    expect(await put(text)).toBe(text);
+    await writeFile(library.projectsPath(owner), records);
+  }
+  expect(await put('己')).toBe('己');
+
+  // The file can't be read for a while.
+  await rename(file, join(folder, 'away'));
+  await mkdir(file);
+  for (const text of ['庚', '辛']) expect(await put(text)).toBe('EISDIR');
+  await rm(file, { recursive: true });
+  await rename(join(folder, 'away'), file);
+  expect(await put('壬')).toBe('壬');
+  expect((await readdir(folder)).sort()).toEqual(['剧本.txt', '剧本草稿.json'].sort());
+});
+
+test('a script that is newer than the restored records stays in a file', async () => {
+  const { project } = await create();
+  const put = (revision: number, text: string) => {
+    const value = { version: 1, text, assets: [] };
+    return call('PUT', 'workflow/p1/draft', { revision, mutationId: `${text.codePointAt(0)}`, value });
+  };
+  await put(0, '甲');
+  const records = await readFile(library.projectsPath(owner));
+  await put(1, '乙');
+  await writeFile(library.projectsPath(owner), records);
+  await call('GET', 'workflow/p1/draft');
+  await put(1, '丙');
+  const texts = ['剧本 (1).txt', '剧本.txt'].map(name => readFile(join(project.localFolder, '剧本', name), 'utf8'));
+  expect(await Promise.all(texts)).toEqual(['乙', '丙']);
 });
 
 test('a project opens although its script file can’t be read, and the file is written later', async () => {

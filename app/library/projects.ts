@@ -152,7 +152,11 @@ export class LocalProjects {
   ): Promise<void> {
     this.library.assertOwner(owner);
     const project = projectId === undefined ? undefined : own(data.projects, projectId);
-    if (project) await writeProject(this.library, owner, project, own(data.documents, `${project.id}:draft`), location.parent);
+    if (project) {
+      const key = `${project.id}:draft`;
+      const last = own((await this.snapshot(owner)).documents, key);
+      await writeProject(this.library, owner, project, own(data.documents, key), last, location.parent);
+    }
     await this.step(owner, 'project_records_write', () => atomicJson(file, data));
     await this.cache.keep(file, data);
   }

@@ -12,6 +12,7 @@ import { exclusiveFiles, managedFile, storedPaths } from './asset-changes.ts';
 import { versionsOf } from './commit.ts';
 import type { MediaLibrary } from './media-library.ts';
 import { withPartialFile } from './partial-file.ts';
+import { noteFolder } from './project-folders.ts';
 import { pageAsset } from './skill-files.ts';
 import { isMissing, replaceFile, syncFolder } from '../disk/record-file.ts';
 import { isNumberedVideo, key, mayBeSameName, type StoredVersion, safeName, validId } from './storage.ts';
@@ -194,6 +195,9 @@ export async function renameAsset(
     const record: AssetVersion = { ...current, name, version: asset.version + 1, updatedAt: new Date().toISOString() };
     const versions = [...versionsOf(asset).map(version => renamed(version, moves)), record];
     const changed: LibraryAsset = { ...record, versions };
+    const project = own(catalog.projects, asset.storageProjectId ?? '');
+    // Otherwise an older copy of the project, in which the files still have their old names, could be taken for its folder later.
+    if (project) await noteFolder(project, await library.projectFolder(owner, project));
     const write = (value: LibraryAsset) => {
       setOwn(catalog.assets, id, value);
       return library.writeCatalog(owner, catalog);

@@ -13,7 +13,15 @@ import { isId, own } from '../rules/records.ts';
 import { CATEGORIES, pairKey } from './asset.ts';
 import { assertJournalSnapshot, isJournal, replaceJournal } from './journal-backups.ts';
 import { catalogPieces, copyOf, readCatalog } from './catalog-file.ts';
-import { findProjectFolder, folderExists, once, type SeenFolders } from './project-places.ts';
+import {
+  findProjectFolder,
+  folderExists,
+  folderIdOf,
+  type KnownFolders,
+  type NewestWork,
+  once,
+  type SeenFolders,
+} from './project-places.ts';
 import { type LibraryPlaces, noteDefault, openRoot } from './root.ts';
 import { isMissing, recordCache, readRecord, recordText, writeBytes } from '../disk/record-file.ts';
 
@@ -46,6 +54,8 @@ export interface CatalogProject {
   name: string;
   folder: string;
   root?: string;
+  /** See `folderIdOf`. */
+  folderId?: string;
   layout?: string;
   removed?: boolean;
 }
@@ -227,26 +237,19 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     return isAbsolute(root) && (await folderExists(dirname(root), seen)) ? root : here;
   }
 
-  /**
-   * Returns the id of the project whose works are in this folder: the one that has recorded the folder, or else the project `id`.
-   * Another project's work may have the same number as name, but not the same size.
-   */
-  private async userOf(owner: string, folder: string, id: string): Promise<string | undefined> {
+  /** Finds the project's newest work in a folder. Another project's work may have the same number as name, but not the same size. */
+  private async newestWork(owner: string, id: string, folder: string): Promise<NewestWork | undefined> {
     const { projects, assets } = await this.snapshot(owner);
-    const keysWith = (field: 'root' | 'id', value: string) =>
-      Object.keys(projects).filter(key => projects[key]?.[field] === value);
-    const users = keysWith('root', folder);
-    if (users.length > 1) return undefined;
-    // Look only at works whose names are there: the project may have thousands of others.
     const lists = await Promise.all(CATEGORIES.map(category => readdir(join(folder, category)).catch(() => [])));
+    // Look only at works whose names are there: the project may have thousands of others.
     const names = new Set(lists.flat());
-    for (const key of new Set([...users, ...keysWith('id', id)])) {
-      for (const { storageProjectId, relative = '', size } of Object.values(assets)) {
-        const [, category = '', name = ''] = relative.split(/[\\/]/);
-        if (storageProjectId !== key || !names.has(name)) continue;
-        const file = await lstat(join(folder, category, name)).catch(() => undefined);
-        if (file && file.size === size) return projects[key]?.id;
-      }
+    const works = names.size ? Object.values(assets) : [];
+    for (let position = works.length - 1; position >= 0; position--) {
+      const { storageProjectId = '', relative = '', size } = works[position]!;
+      const [, category = '', name = ''] = relative.split(/[\\/]/);
+      if (!names.has(name) || own(projects, storageProjectId)?.id !== id) continue;
+      const file = join(folder, category, name);
+      if ((await lstat(file).catch(() => undefined))?.size === size) return { file, position };
     }
     return undefined;
   }
@@ -256,8 +259,18 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     const { id } = project;
     const recorded = await this.recordedFolder(owner, project, seen);
     const last = this.lastFolder(owner, id);
-    const userOf = (folder: string) => this.userOf(owner, folder, id);
-    const find = () => findProjectFolder(owner, id, recorded, last, userOf, seen);
+    const known: KnownFolders = {
+      lastUser: async folder => {
+        const folderId = await folderIdOf(folder);
+        return Object.values((await this.snapshot(owner)).projects).find(one => folderId && one.folderId === folderId)?.id;
+      },
+      users: async folder => {
+        const projects = Object.values((await this.snapshot(owner)).projects);
+        return projects.filter(one => (one.id === id ? recorded : one.root) === folder).map(one => one.id);
+      },
+      newestWork: (user, folder) => this.newestWork(owner, user, folder),
+    };
+    const find = () => findProjectFolder(owner, id, recorded, last, known, seen);
     const found = await once(seen, `project ${recorded} ${id}`, find);
     this.foundFolders.set(pairKey(owner, id), found);
     return found;

@@ -1,7 +1,7 @@
 // Users rename project folders and libraries, and move them to other computers. The works in them must still be found.
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
-import { copyFileSync, cpSync, readdirSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, cpSync, readdirSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { createClock } from '../../cloud/core/clock.ts';
 import type { App } from '../harness.ts';
@@ -21,6 +21,18 @@ async function order(app: App, projectId: string): Promise<void> {
   const key = { 'Idempotency-Key': `web:j2:${Date.now()}:${randomUUID()}` };
   assert.equal((await app.request('POST', '/api/derodo/v1/videos', { ...video, projectId }, key)).status, 200);
 }
+
+async function writeScript(app: App, projectId: string, text: string): Promise<void> {
+  const path = `/api/library/workflow/${projectId}/draft`;
+  const { revision } = (await app.request('GET', path)).body;
+  const change = { revision, mutationId: randomUUID(), value: { version: 1, text, assets: [] } };
+  assert.equal((await app.request('PUT', path, change)).status, 200);
+}
+
+const scriptsIn = (project: string) => {
+  const names = readdirSync(join(project, '剧本')).filter(name => name.endsWith('.txt'));
+  return names.map(name => readFileSync(join(project, '剧本', name), 'utf8'));
+};
 
 /** Waits until every work is found in the folder that its project has now. */
 const findsAll = (app: App) =>
@@ -93,6 +105,22 @@ export default {
       'the user copied a project’s folder and renamed the original: its works were found, and a new one was saved beside them',
     );
 
+    await writeScript(app, 'river', '第一版剧本');
+    await app.quit();
+    cpSync(at('二稿'), at('二稿 副本'), { recursive: true });
+    renameSync(at('二稿'), at('二稿 第一版'));
+    renameSync(at('二稿 副本'), at('二稿'));
+    await app.start();
+    await orderVideosInto(app, account, { river: '二稿' });
+    await writeScript(app, 'river', '第二版剧本');
+    renameSync(at('二稿'), at('三稿'));
+    await restart();
+    await app.request('GET', '/api/library/workflow/river/draft');
+    await orderVideosInto(app, account, { river: '三稿' });
+    assert.deepEqual([scriptsIn(at('三稿')), scriptsIn(at('二稿 第一版'))], [['第二版剧本'], ['第一版剧本']]);
+    assert.deepEqual([videosIn(at('三稿')).length, videosIn(at('二稿 第一版')).length], [7, 5]);
+    tell('the user kept an older version of a project, went on in a copy and renamed that: the older version stayed as it was');
+
     cpSync(at('山'), at('hill'), { recursive: true, force: false });
     copyFileSync(at('山/项目.json'), at('hill/项目.json'));
     await restart();
@@ -104,7 +132,7 @@ export default {
     const films = join(realpathSync(app.home), 'Desktop/我的作品');
     renameSync(join(films, '../Davedu素材区'), films);
     const moved = accountIn(join(films, basename(app.library)));
-    renameSync(join(moved, '二稿'), join(moved, '终稿'));
+    renameSync(join(moved, '三稿'), join(moved, '终稿'));
     app.desktop.answer('找不到素材库', '选择其他位置');
     app.desktop.answer('选择素材库的位置', films);
     await app.start();
