@@ -32,6 +32,8 @@ export interface StudioBatchPayload {
 export interface DaveduBatchRunner {
   /** Whether the queued batch task may be sent now. Shows the task in the composer first, and returns false during that time. */
   canSubmit(task: object): boolean;
+  /** Whether the task must wait for the user, because its batch was paused or replaced. */
+  isStopped(task: object): boolean;
   /**
    * Allows one regenerated batch task to be sent, even while its batch is paused. If its shot has no video yet, this task becomes
    * the shot's task. If `isEdited` is true, the shot also gets the task's prompt and references.

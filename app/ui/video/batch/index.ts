@@ -18,6 +18,7 @@ export function installBatchRunner(): void {
   const dialog = new BatchDialog(session, run);
   const runner: DaveduBatchRunner = {
     canSubmit: (task: VideoTaskRecord) => run.canSubmit(task),
+    isStopped: (task: VideoTaskRecord) => !run.gate.eligibleTask(task),
     authoriseRetry: (task: VideoTaskRecord, isEdited) => void run.takeRegenerated(task, isEdited),
     waitingStatus: (task: VideoTaskRecord) => run.waitingStatus(task),
     freeShot: (task: VideoTaskRecord, isDeleted) => run.freeShot(task, isDeleted),

@@ -2,7 +2,7 @@
 // wait. When the cloud is full, the whole queue waits. `submitQueuedTask` changes a task's status before its first `await`, so
 // the queue can't start a task twice.
 import { messageOf } from '../../../rules/failure.ts';
-import { backOff } from '../../../rules/waits.ts';
+import { backOff, tries } from '../../../rules/waits.ts';
 import { refreshLoginStatus } from '../account/credits.ts';
 import { factsOf, refusal, VideoFailure } from '../failure.ts';
 import { validateTaskMedia } from '../models/checks.ts';
@@ -38,6 +38,7 @@ import {
 const SLOW_RECEIPT_MS = 4_000;
 const UNBOUNDED_WAIT_MS = 1_000;
 const MAX_CAPACITY_RETRIES = 6;
+const MAX_LOOKUPS = 5;
 /** With these codes the cloud was too full to accept a task, so the task may be sent again with the same key. */
 const CAPACITY_CODES = new Set([
   'submission_capacity',
@@ -189,6 +190,7 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
   taskList.update(task, {
     status: 'submitting',
     submissionPhase: 'preparing',
+    isBeingLookedUp: !isClaimed(task),
     referencePreparationComplete: false,
     id: no ? `提交中 #${no}` : '提交中',
     success: true,
@@ -231,7 +233,8 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
 }
 
 /** Finds what has kept a batch shot from being sent, if it wasn't the shot itself. */
-async function obstacleBefore(task: VideoTaskRecord, error: unknown): Promise<Obstacle | undefined> {
+async function obstacleBefore(task: VideoTaskRecord, error: unknown): Promise<Obstacle | 'stop' | undefined> {
+  if (error instanceof StoppedShot) return 'stop';
   const { taskId, generationFailed } = factsOf(error);
   if (!batchIdOf(task) || taskId || generationFailed || isCapacityError(error)) return undefined;
   const obstacle = findObstacle(task, error);
@@ -248,10 +251,29 @@ async function sendIfOwned(task: VideoTaskRecord): Promise<SubmissionResult> {
   throw new VideoFailure('任务正在另一页面提交', { submissionOutcomeUnknown: true });
 }
 
+/** Thrown if the user has paused or replaced the batch while its shot was being looked up. */
+class StoppedShot extends VideoFailure {}
+
 /** Asks the cloud, because a shot that was waiting when this page was opened may have been sent from another page. */
 async function isUnsent(task: VideoTaskRecord): Promise<boolean> {
+  const assertNotStopped = () => {
+    if (batchIdOf(task) && window.DaveduBatchRunner?.isStopped(task)) throw new StoppedShot('批量已暂停，视频尚未提交');
+  };
+  // If the cloud is only too busy to answer, ask again: a failed shot would be made by the backup model, at its price.
+  const again = (error: unknown) => {
+    const { status = 0, code } = factsOf(error);
+    return taskIsActive(task) && (status === 429 || status >= 500) && code !== 'desktop_network_error';
+  };
+  const lookup = () => {
+    assertNotStopped();
+    return lookupSubmission(task.idempotencyKey);
+  };
   try {
-    return (await lookupSubmission(task.idempotencyKey)).state === 'not_found';
+    const { state } = await tries({ count: MAX_LOOKUPS, pauseMs: backOff.capacity, again }, lookup);
+    if (state !== 'not_found') return false;
+    assertNotStopped();
+    task.isBeingLookedUp = false;
+    return true;
   } catch (error) {
     releaseTask(task);
     // This page has sent nothing. So after a broken connection the task waits, like any other shot.

@@ -85,6 +85,7 @@ function storedState(task: VideoTaskRecord): StoredState | null {
   // The cloud knows this task and will be asked for its state again, so the old error isn't stored.
   if (!localOnly && status !== 'reconciliation_required') return { localOnly, status, error: '' };
   if (status !== 'submitting') return { localOnly, status: status || 'failed', error: trimmed(task.error) };
+  if (task.isBeingLookedUp) return { localOnly, status: 'queued', error: '' };
   return task.submissionPhase === 'preparing'
     ? { localOnly, status: 'submit_failed', error: INTERRUPTED_PREPARATION }
     : { localOnly, status: 'reconciliation_required', error: trimmed(task.error) };

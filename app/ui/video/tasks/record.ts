@@ -197,6 +197,8 @@ export interface VideoTaskRecord {
   success: boolean;
   error?: string;
   submissionPhase?: SubmissionPhase;
+  /** True while the cloud is asked whether another page has sent the task. This page has sent nothing yet. */
+  isBeingLookedUp?: boolean;
   referencePreparationComplete?: boolean;
   capacityRetries?: number;
   automationWaitingForRequest?: boolean;

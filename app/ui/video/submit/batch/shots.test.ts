@@ -19,7 +19,12 @@ async function openPage(world: World, isReleased = true): Promise<Page> {
 const freeShot = vi.fn();
 beforeEach(() => void freeShot.mockClear());
 const release = (page: Page, isReleased = true) =>
-  (page.window.DaveduBatchRunner = { canSubmit: () => isReleased, freeShot, authoriseRetry() {} });
+  (page.window.DaveduBatchRunner = {
+    canSubmit: () => isReleased,
+    isStopped: () => !isReleased,
+    freeShot,
+    authoriseRetry() {},
+  });
 
 function queueShot(page: Page, sourceText = '江雾漫过石阶。', images: ReferenceImageItem[] = []) {
   const { record, list, queue, tables } = page;
@@ -261,18 +266,49 @@ test('shots wait while the cloud cannot be reached, and then continue automatica
   expect([world.cloud.log.find(POST).length, freeShot.mock.calls]).toEqual([2, []]);
 });
 
-test('a shot from before a restart also waits while the cloud cannot be reached', async () => {
+test.each([
+  { what: 'the cloud cannot be reached', path: '', status: 502, code: 'desktop_network_error', meanwhile: 'queued' },
+  { what: 'the cloud only refuses to look it up', path: '/api/user/video-submission', status: 503, meanwhile: 'submitting' },
+])('a shot from before a restart also waits while $what', async ({ path, status, code, meanwhile }) => {
   const world = await createWorld();
   const page = await openPage(world, false);
   const task = queueShot(page);
   page.ownership.releaseTask(task);
-  const join = cutOff(world, '', async () => Response.json({ code: 'desktop_network_error' }, { status: 502 }));
+  const join = cutOff(world, path, async () => Response.json({ code }, { status }));
   release(page);
   await page.passTime(20_000);
-  expect(task.status).toBe('queued');
+  expect(task.status).toBe(meanwhile);
   join();
   await page.passTime(MINUTE);
   expect([task.status, world.cloud.log.find(POST).length]).toEqual(['succeed', 1]);
+});
+
+test('a shot waits if its batch is paused while the cloud refuses to look it up', async () => {
+  const world = await createWorld();
+  const page = await openPage(world, false);
+  const task = queueShot(page);
+  page.ownership.releaseTask(task);
+  const join = cutOff(world, '/api/user/video-submission', async () => Response.json({}, { status: 503 }));
+  release(page);
+  await page.passTime(4000);
+  expect(statuses(await openPage(world, false))).toEqual(['queued']);
+  release(page, false);
+  join();
+  await page.passTime(MINUTE);
+  expect([task.status, page.ownership.isClaimed(task), world.cloud.log.find(POST).length]).toEqual(['queued', false, 0]);
+  expect(statuses(await openPage(world, false))).toEqual(['queued']);
+});
+
+test('a waiting video without a batch doesn’t wait for one', async () => {
+  const world = await createWorld();
+  const page = await openPage(world, false);
+  const task = queueShot(page);
+  Object.assign(task, { automationReferences: null });
+  page.ownership.releaseTask(task);
+  await page.passTime(100);
+  page.queue.processTaskQueue();
+  await page.passTime(MINUTE);
+  expect(task.status).toBe('succeed');
 });
 
 test('an order whose connection broke is looked up, and its shot may be sent again if the cloud never received it', async () => {
