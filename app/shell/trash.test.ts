@@ -5,8 +5,11 @@ import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { trash } from './trash.ts';
 
-/** A file on another disk. Deleting it fails with `code`. With `isKnown`, its folder already says that it can't be changed. */
-const disk = vi.hoisted(() => ({ file: '', code: '', isKnown: false }));
+/**
+ * A file on another disk. Deleting it fails with `code`. With `isKnown`, its folder already says that it can't be changed. With
+ * `isGone`, the file disappears nevertheless.
+ */
+const disk = vi.hoisted(() => ({ file: '', code: '', isKnown: false, isGone: false }));
 vi.mock('node:fs/promises', async original => {
   const files = await original<typeof import('node:fs/promises')>();
   const fail = (code: string) => {
@@ -17,7 +20,10 @@ vi.mock('node:fs/promises', async original => {
     access: async () => disk.isKnown && fail(disk.code),
     cp: vi.fn(files.cp),
     rename: async (from: string, to: string) => (from === disk.file ? fail('EXDEV') : files.rename(from, to)),
-    unlink: async (path: string) => (path === disk.file ? fail(disk.code) : files.unlink(path)),
+    async unlink(path: string) {
+      if (path !== disk.file || disk.isGone) await files.unlink(path);
+      if (path === disk.file) fail(disk.code);
+    },
   };
 });
 
@@ -48,11 +54,13 @@ it.runIf(process.platform === 'linux')(
 );
 
 it.runIf(process.platform === 'linux').each([
-  { code: 'EROFS', isKnown: true, copies: 0, kept: [] },
-  { code: 'EPERM', isKnown: false, copies: 1, kept: [] },
-  { code: 'EIO', isKnown: false, copies: 1, kept: ['clip.mp4'] },
+  { code: 'EROFS', isKnown: true, isGone: false, copies: 0, kept: [] },
+  { code: 'EPERM', isKnown: false, isGone: false, copies: 1, kept: [] },
+  { code: 'EBUSY', isKnown: false, isGone: false, copies: 1, kept: [] },
+  { code: 'EBUSY', isKnown: false, isGone: true, copies: 1, kept: ['clip.mp4'] },
+  { code: 'EIO', isKnown: false, isGone: false, copies: 1, kept: ['clip.mp4'] },
 ])(
-  'after a failed deletion, keeps a copy in the trash only if the original may be gone: $code',
+  'after a failed deletion, keeps a copy in the trash only if the original may be gone: $code, $isGone',
   async ({ copies, kept, ...fault }) => {
     const folder = mkdtempSync(join(tmpdir(), 'trash-'));
     vi.stubEnv('XDG_DATA_HOME', join(folder, 'data'));

@@ -14,7 +14,8 @@ async function diskOf(path: string): Promise<string> {
 const stamp = (now: Date) => new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
 
 /** True if the system has refused to move or delete a file. The file is then unchanged. */
-const isRefusal = (error: unknown): boolean => ['EACCES', 'EPERM', 'EROFS'].includes((error as NodeJS.ErrnoException).code ?? '');
+const isRefusal = (error: unknown): boolean =>
+  ['EACCES', 'EBUSY', 'EPERM', 'EROFS', 'ETXTBSY'].includes((error as NodeJS.ErrnoException).code ?? '');
 
 /**
  * Moves a file to the trash of Linux desktops: the file itself into `files`, and a record of its old place into `info`. Returns
@@ -74,6 +75,12 @@ async function linuxTrash(path: string): Promise<void> {
   }
 }
 
+const isThere = (path: string): Promise<boolean> =>
+  lstat(path).then(
+    () => true,
+    () => false,
+  );
+
 /** For a file that can't be moved to a trash folder on its own disk. */
 async function copyToTrash(home: string, path: string): Promise<void> {
   // Don't copy a file that can't be deleted afterwards, for example from a read-only disk.
@@ -92,8 +99,9 @@ async function copyToTrash(home: string, path: string): Promise<void> {
     // Not `rm` for a file: if the system refuses, `rm` fails with another error.
     await (isFolder ? rm(path, { recursive: true }) : unlink(path));
   } catch (error) {
-    // After any other error the original may be gone, and a folder may be deleted in part. The copy is then needed.
-    if (!isFolder && isRefusal(error)) for (const each of copy) await rm(each);
+    // After any other error the original may be gone, and a folder may be deleted in part. The copy is then needed. Look at the
+    // original as well: a network disk may have renamed a busy file.
+    if (!isFolder && isRefusal(error) && (await isThere(path))) for (const each of copy) await rm(each);
     throw error;
   }
 }
