@@ -9,6 +9,7 @@ import { wav } from '../../app/rules/wav.ts';
 import { createCloud } from '../index.ts';
 import { encodeClip } from '../media/clips.ts';
 import { sceneFile } from '../media/scenes.ts';
+import { spokenIn } from '../media/voice.ts';
 import { client } from '../test-client.ts';
 import { transcribe } from './speech.ts';
 
@@ -44,6 +45,15 @@ test('a clip that this cloud has made is transcribed as the dialogue in its prom
   expect([first?.text, second?.text]).toEqual(['姑娘，今夜不开船了。', '我等一个人。']);
   expect(first!.start > 0.3 && first!.end < second!.start && second!.end < 5).toBe(true);
   await rm(folder, { recursive: true });
+});
+
+test('a line may begin with the word for none', () => {
+  const spoken = (prompt: string) => spokenIn(prompt, 5).map(({ text }) => text);
+  expect(['对白：沈青禾：“无论看见什么，都别回头。”', '对白：无人来过。'].flatMap(spoken)).toEqual([
+    '无论看见什么，都别回头。',
+    '无人来过。',
+  ]);
+  expect(['对白：无', '对白：无，只有雨声。', '对白：无台词。'].flatMap(spoken)).toEqual([]);
 });
 
 test('a scene continues until the frames look different, and a request id is refused for another request', async () => {

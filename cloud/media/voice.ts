@@ -20,6 +20,9 @@ const CHARACTERS_PER_SECOND = 5.5;
 const SECONDS_BEFORE_SPEECH = 0.6;
 const PAUSE_SECONDS = 0.35;
 
+/** "无。" or "无台词，只有雨声" says that nobody speaks. "无论看见什么，都别回头。" is spoken. */
+const SILENCE = /^无(?:$|\P{L}|对白|对话|台词|旁白|人声)/u;
+
 /** The dialogue in a prompt: the lines after 对白, or else every quotation that ends like a sentence. */
 function linesOf(prompt: string): string[] {
   const field = prompt.split('\n').find(line => /^对白[：:]/.test(line));
@@ -27,7 +30,7 @@ function linesOf(prompt: string): string[] {
     words.slice(0, -1),
   );
   const plain = field && !quoted.length ? field.replace(/^对白[：:]\s*(?:[^：:]{1,12}[：:])?/, '') : '';
-  return [...quoted, plain].map(line => line.trim()).filter(line => line && !/^无/.test(line));
+  return [...quoted, plain].map(line => line.trim()).filter(line => line && !SILENCE.test(line));
 }
 
 /** What someone says in a clip of this length, and when. */
