@@ -82,7 +82,8 @@ export default {
     await run(workspace);
     await says(workspace, '#batchSummary', '1 个完成');
     await openScript(app, PROJECT.id);
+    await studio.waitForSelector('#studioBatchImport.primary');
     await ordersNothing(app, embedded, goOnThere);
-    tell('a document was uploaded and run on the video page while the workbench was half-way');
+    tell('a document was uploaded and run on the video page while the workbench was half-way, which offers another import');
   },
 } satisfies Journey;

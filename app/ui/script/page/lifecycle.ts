@@ -3,6 +3,7 @@
 import { recordKeys } from '../../../rules/databases.ts';
 import { onPageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
+import { storedKeys } from '../../../rules/stored-keys.ts';
 import { onRestart } from '../../kit/page/restart.ts';
 import { enterProject, readAccount } from '../../kit/projects/project-page.ts';
 import { RequestFailure, withUserMessage } from '../../kit/request.ts';
@@ -42,6 +43,8 @@ async function openDraft({ page, studio }: Parts): Promise<void> {
     page.status('另一窗口已修改此草稿，当前编辑暂停，请刷新后继续。', true);
   };
   stored(doc.key).onChange(text => text !== doc.raw && doc.onConflict());
+  // The video page removes this record when another document replaces the storyboard.
+  stored(storedKeys.studioBatchReceived(page.owner, page.projectId)).onChange(page.render);
 
   const draft = { ...emptyDraft(), ...structuredClone(doc.value) };
   validateSharedAssets(draft);

@@ -95,7 +95,7 @@ export class BatchSource {
       if (!isWanted()) return;
 
       session.sync();
-      const { execution: _execution, ...base } = hasTasks(batch) ? emptyBatchDraft(batch) : batch;
+      const { execution: _execution, studioTransferId: _transfer, ...base } = hasTasks(batch) ? emptyBatchDraft(batch) : batch;
       const fileLabel = files.map(({ name }) => name).join('、');
       const shots = structured ?? base.shots;
       session.replace({ ...base, id: idForNewShots(base), source, fileLabel, dirty: !structured, shots });

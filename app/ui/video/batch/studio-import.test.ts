@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { storedKeys } from '../../../rules/stored-keys.ts';
 import { authState } from '../account/state.ts';
 import { projectEditor } from '../composer/drafts.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
@@ -6,6 +7,7 @@ import { taskList } from '../tasks/state.ts';
 import { type BatchRecord, emptyBatchDraft, freshBatch } from './records/batch.ts';
 import { BatchRun } from './run/run.ts';
 import { BatchSession } from './session.ts';
+import { BatchSource } from './source.ts';
 import { StudioImport } from './studio-import.ts';
 
 const asked = vi.hoisted(() => vi.fn(async () => true));
@@ -69,6 +71,20 @@ test('a video that the user has ordered again is sent after a document upload, b
   expect(areLetThrough()).toEqual([false, true]);
   await studio.importStudio(storyboard('雨停了。'));
   expect(areLetThrough()).toEqual([false, false]);
+});
+
+test('the script workbench counts a storyboard as received until another document replaces it', async () => {
+  const { session } = await openPage('雨');
+  const received = storedKeys.studioBatchReceived('demo', '');
+  localStorage.setItem(received, '{}');
+  const source = new BatchSource(session);
+  source.setMarkers({ startMarker: '[', endMarker: ']', markerPosition: 'anywhere' });
+  await source.analyze();
+  expect([session.batch?.shots[0]?.text, localStorage.getItem(received)]).toEqual([expect.stringContaining('"雨"'), '{}']);
+  await source.importFiles([new File(['[风]'], '风.txt')]);
+  expect([session.batch?.shots[0]?.text, localStorage.getItem(received)]).toEqual([expect.stringContaining('"雨"'), '{}']);
+  await source.analyze();
+  expect([session.batch?.shots[0]?.text, localStorage.getItem(received)]).toEqual([expect.stringContaining('风'), null]);
 });
 
 test('a video that the user has ordered again is not sent after another page has started to run a new storyboard', async () => {

@@ -59,6 +59,12 @@ test('a change after a restart is noticed, and a damaged record counts as none',
   expect([batchImport.status.error, batchImport.isReceived()]).toEqual([false, false]);
 });
 
+test('offers another hand-over as soon as another document has replaced the storyboard in the batch', async () => {
+  const { batchImport } = await handedOver();
+  localStorage.removeItem(storedKeys.studioBatchReceived('demo', 'project'));
+  expect([batchImport.status.text, batchImport.isReceived()]).toEqual([expect.stringMatching(/^导入后核对素材/), false]);
+});
+
 test('if the store is full, a change is noticed until the page is closed', async () => {
   await handedOver();
   const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {

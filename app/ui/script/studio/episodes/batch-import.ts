@@ -87,7 +87,9 @@ export class BatchImport {
   }
 
   get status(): { text: string; error: boolean } {
-    return this.told.text === this.textUntilChange && this.isChanged() ? CHANGED : this.told;
+    if (this.told.text !== this.textUntilChange) return this.told;
+    if (!this.received.size) return { text: START, error: false };
+    return this.isChanged() ? CHANGED : this.told;
   }
 
   chooseScope(scope: BatchScope): void {

@@ -169,6 +169,10 @@ export class StoredBatch {
   replace(next: BatchRecord): void {
     this.write(JSON.stringify(next));
     this.batch = next;
+    // A text that was uploaded, but not split yet, leaves the old shots in the batch.
+    const keepsShots = next.dirty && next.shots.length > 0;
+    // Without this, the script workbench would think that the batch still has its storyboard.
+    if (!next.studioTransferId && !keepsShots) stored(storedKeys.studioBatchReceived(next.owner, next.projectId)).remove();
   }
 
   private write(text: string): void {
