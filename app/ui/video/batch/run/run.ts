@@ -184,7 +184,7 @@ export class BatchRun {
       // A task that was given up is never sent: `reread` soon removes it or marks it as failed.
       const isLeftBehind = currentBatchId(signedInName(), task.projectId) !== batchIdOf(task) && !this.gate.isGivenUp(task);
       return isLeftBehind
-        ? { ...waiting('批量已暂停', '所属批次已更换，此任务尚未提交；仍需要时点击“继续提交”。'), isLeftBehind }
+        ? { ...waiting('批量已暂停', '所属批次已更换，此任务尚未提交；仍需要时点击“继续提交”，不需要时请删除。'), isLeftBehind }
         : waiting('批量已暂停', '原任务尚未提交，请打开批量挂机，点击继续；无需重抽。');
     }
     if (cloudAccess.obstacle === 'line') return waiting('等待网络恢复', OBSTACLES.line);
