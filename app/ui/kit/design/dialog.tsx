@@ -113,6 +113,16 @@ function holdFocus(element: HTMLElement): MutationObserver {
 /** For each dialog, the element that gets the focus back when the dialog closes. */
 const origins = new WeakMap<Element, Element | null>();
 
+/** Returns a function that tells whether the form, a plain object, has changed since this call. */
+export function changesIn(form: object): () => boolean {
+  const before = JSON.stringify(form);
+  return () => JSON.stringify(form) !== before;
+}
+
+/** Asks whether unsaved changes may be lost. */
+export const mayDiscard = async (): Promise<boolean> =>
+  !window.siteConfirm || window.siteConfirm({ variant: 'notice', title: '放弃尚未保存的修改？', confirmText: '放弃修改' });
+
 export function openDialog(options: DialogOptions): OpenDialog {
   const active = document.activeElement;
   // A dialog that replaces a closing one gives the focus back to the element that the closing one would have chosen.
@@ -143,13 +153,9 @@ export function openDialog(options: DialogOptions): OpenDialog {
   const dismiss = async () => {
     if (state !== 'open' || options.dismiss === 'refused' || options.busy?.()) return;
     if (options.onLeave) return options.onLeave();
-    if (options.unsaved?.() && window.siteConfirm) {
+    if (options.unsaved?.()) {
       state = 'asking';
-      const leaves = await window.siteConfirm({
-        variant: 'notice',
-        title: '放弃尚未保存的修改？',
-        confirmText: '放弃修改',
-      });
+      const leaves = await mayDiscard();
       if (state === 'asking') state = 'open';
       if (!leaves || options.busy?.()) return;
     }
