@@ -63,6 +63,7 @@ export function startToolbox(catalog: unknown = toolboxCatalog): Promise<void> {
       const dialog = openDialog({
         id: 'toolboxDetail',
         label: tool.name,
+        unsaved: false,
         body: (
           <>
             <p class="eyebrow">{categoryName(tool.category)}</p>

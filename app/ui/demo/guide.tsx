@@ -128,6 +128,7 @@ export function startGuide(real: boolean): void {
     guide ??= openDialog({
       id: 'demoGuide',
       label: '体验导航',
+      unsaved: false,
       body: null,
       onClose() {
         guide = null;

@@ -34,7 +34,7 @@ function ask({ id, title, text, note, leave, choices }: Question): void {
       </div>
     </div>
   );
-  const dialog = openDialog({ id, label: title, class: 'rewards-question', body });
+  const dialog = openDialog({ id, label: title, class: 'rewards-question', unsaved: false, body });
 }
 
 export const askForRecharge = (rewards: Rewards) =>

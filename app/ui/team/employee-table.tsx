@@ -22,7 +22,7 @@ function editNote(employees: Employees, employee: TeamEmployee): void {
     dialog.update(body());
     try {
       await employees.saveNote(employee, note);
-      dialog.close();
+      dialog.finish();
     } catch (error) {
       message = failed(error);
       saving = false;
@@ -56,6 +56,7 @@ function editNote(employees: Employees, employee: TeamEmployee): void {
   const dialog = openDialog({
     id: 'employeeNoteDialog',
     label: '编辑员工备注',
+    unsaved: false,
     body: body(),
     busy: () => saving,
     dismiss: 'escape',

@@ -9,6 +9,7 @@ export function openVideoPreview(address: string): void {
   shown ??= openDialog({
     label: '视频预览',
     class: 'video-preview',
+    unsaved: false,
     body: (
       <>
         <DialogClose label="关闭视频预览" onPress={() => shown?.close()} />

@@ -201,6 +201,7 @@ export function openActivityDetail(admin: AdminConsole, view: string, record: Cr
   const dialog = openConsoleDialog(admin, {
     id: 'creativeActivityDialog',
     class: 'wide activity-detail',
+    unsaved: false,
     content: () => ({
       title: record.title || '创作记录详情',
       body: (

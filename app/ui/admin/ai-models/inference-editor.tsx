@@ -176,7 +176,7 @@ export function openInferenceEditor(admin: AdminConsole, { discoveryReady, saved
       );
       unanswered = null;
       saved(settings);
-      dialog.close();
+      dialog.finish();
     } catch (error) {
       message = failed(error);
     }
@@ -199,7 +199,7 @@ export function openInferenceEditor(admin: AdminConsole, { discoveryReady, saved
     if (name === 'model' && !form.name.trim()) form.name = cut(form.model, 120);
   });
 
-  function content(dismiss: () => void) {
+  function content(close: () => void) {
     const choices = modelChoices();
     const body = (
       <form onSubmit={submitting(save)}>
@@ -229,7 +229,7 @@ export function openInferenceEditor(admin: AdminConsole, { discoveryReady, saved
         </div>
         <div class="actions">
           <StatusLine message={message} />
-          <Button data-keeps-list="" disabled={saving} onClick={dismiss}>
+          <Button data-keeps-list="" disabled={saving} onClick={close}>
             取消
           </Button>
           <Button kind="primary" type="submit" disabled={!form.model} busy={saving}>
@@ -247,6 +247,7 @@ export function openInferenceEditor(admin: AdminConsole, { discoveryReady, saved
     class: 'medium',
     dismiss: 'escape',
     busy: () => saving,
+    unsaved: false,
     content,
     onClose() {
       stopDiscovery();

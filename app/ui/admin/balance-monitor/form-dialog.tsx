@@ -8,7 +8,7 @@ interface FormDialogOptions {
   title: string;
   line?: string;
   fields(): ComponentChildren;
-  buttons(dismiss: () => void): ComponentChildren;
+  buttons(close: () => void): ComponentChildren;
   submit(): Promise<unknown>;
   onClose?(): void;
 }
@@ -39,25 +39,26 @@ export function openFormDialog(
     monitor.redraw();
   }
 
-  const body = (dismiss: () => void) => (
+  const body = (close: () => void) => (
     <form aria-busy={busy} onSubmit={submitting(() => run(submit))}>
       <div class="dialog-scroll">
         <Group disabled={busy}>{fields()}</Group>
       </div>
       <StatusLine message={message} />
       <fieldset class="actions" disabled={busy}>
-        {buttons(dismiss)}
+        {buttons(close)}
       </fieldset>
     </form>
   );
 
-  const { close } = openConsoleDialog(monitor, {
+  const { finish } = openConsoleDialog(monitor, {
     id,
     class: 'medium',
     dismiss: 'escape',
     busy: () => busy,
+    unsaved: false,
     onClose,
-    content: dismiss => ({ title, line, body: body(dismiss) }),
+    content: close => ({ title, line, body: body(close) }),
   });
-  return { run, close };
+  return { run, finish };
 }

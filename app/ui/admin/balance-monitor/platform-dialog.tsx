@@ -84,7 +84,7 @@ export function openPlatformDialog(monitor: BalanceMonitor, entry?: BalanceMonit
         ? monitor.send<{ id: string }>('PUT', pathOf(existing), { ...body, revision: existing.revision })
         : monitor.send<{ id: string }>('POST', 'balance-monitor', body);
     const { id } = await (entry ? send(entry) : creation.save({ name: body.name.trim(), address: originOf(body.origin) }, send));
-    dialog.close();
+    dialog.finish();
     const checks = form.enabled && !form.clearCredential;
     await monitor.refresh(checks ? undefined : '平台设置已保存');
     if (checks) await monitor.check({ id });
@@ -101,7 +101,7 @@ export function openPlatformDialog(monitor: BalanceMonitor, entry?: BalanceMonit
     )
       return;
     await monitor.send('DELETE', pathOf(existing));
-    dialog.close();
+    dialog.finish();
     await monitor.refresh('监控平台已删除');
   }
 
@@ -180,14 +180,14 @@ export function openPlatformDialog(monitor: BalanceMonitor, entry?: BalanceMonit
     );
   }
 
-  const buttons = (dismiss: () => void): VNode => (
+  const buttons = (close: () => void): VNode => (
     <>
       {entry && (
         <Button kind="quiet" class="removes" onClick={() => dialog.run(() => remove(entry))}>
           删除平台
         </Button>
       )}
-      <Button onClick={dismiss}>取消</Button>
+      <Button onClick={close}>取消</Button>
       <Button kind="primary" type="submit">
         保存
       </Button>

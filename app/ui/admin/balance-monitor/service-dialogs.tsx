@@ -60,7 +60,7 @@ export function openNotificationDialog(monitor: BalanceMonitor, saved: BalanceNo
     ),
     async submit() {
       await monitor.send('PUT', 'balance-notifications', { ...form, cooldown: Number(form.cooldown) });
-      dialog.close();
+      dialog.finish();
       await monitor.refresh('微信提醒设置已保存');
     },
   });
@@ -80,9 +80,9 @@ export function openPluginDialog(monitor: BalanceMonitor): void {
         <p class="hint">重复接入会更新已有渠道的 Token，保留预警设置。不同单位和凭据单独显示，不合计；新渠道需再次接入导入。</p>
       </>
     ),
-    buttons: dismiss => (
+    buttons: close => (
       <>
-        <Button onClick={dismiss}>取消</Button>
+        <Button onClick={close}>取消</Button>
         <Button kind="primary" type="submit">
           保存并导入
         </Button>
@@ -90,7 +90,7 @@ export function openPluginDialog(monitor: BalanceMonitor): void {
     ),
     async submit() {
       const { imported } = await monitor.send('POST', 'balance-monitor/gateway', form);
-      dialog.close();
+      dialog.finish();
       await monitor.refresh(`已导入 ${imported} 个新渠道，已有渠道 Token 已更新。请设置预警线并启用。`);
     },
   });

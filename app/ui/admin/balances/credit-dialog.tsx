@@ -105,7 +105,7 @@ export async function openCreditDialog(admin: AdminConsole, username: string, as
     try {
       const credits = await sendOnce(operation, { journal, send, settles: nothingBooked });
       updateShownBalance(admin.data, username, operation.body.wallet ? { agentBalance: credits } : { credits });
-      dialog.close();
+      dialog.finish();
       const outcome = route === 'recharge' ? '充值成功' : '余额已更新';
       tell({ text: `“${adminAccountName(account ?? {})}”${outcome}，当前可用余额：${number(credits)}`, kind: 'ok' });
     } catch (error) {
@@ -115,7 +115,7 @@ export async function openCreditDialog(admin: AdminConsole, username: string, as
           // A dialog that began with an unfinished recharge has no rate yet. The preview of the next recharge needs one.
           rate ??= await readRate();
         } catch {
-          dialog.close();
+          dialog.finish();
           tell(status);
         }
       }
@@ -140,7 +140,8 @@ export async function openCreditDialog(admin: AdminConsole, username: string, as
   const dialog = openConsoleDialog(admin, {
     id: 'creditDialog',
     busy: () => creditBusy,
-    content(dismiss) {
+    unsaved: false,
+    content(close) {
       const { locked, buttonText } = creditFormState();
       const preview = open
         ? { text: '正在核对原操作，请勿另开窗口重复提交。' }
@@ -181,7 +182,7 @@ export async function openCreditDialog(admin: AdminConsole, username: string, as
           </Field>
           <StatusLine id="creditMsg" message={status} />
           <div class="actions">
-            <Button disabled={creditBusy} onClick={dismiss}>
+            <Button disabled={creditBusy} onClick={close}>
               取消
             </Button>
             <Button kind="primary" type="submit" id="creditSubmit" busy={creditBusy}>

@@ -108,7 +108,7 @@ export function openAgentFund(admin: AdminConsole, studio: string, tell: (messag
       else {
         const agentBalance = await sendOnce(funding, { journal, send, settles: nothingBooked });
         updateShownBalance(admin.data, studio, { agentBalance });
-        dialog.close();
+        dialog.finish();
         tell({ text: `账户“${name}”充值成功，当前可分配余额：${number(agentBalance)}`, kind: 'ok' });
       }
     } catch (error) {
@@ -129,7 +129,8 @@ export function openAgentFund(admin: AdminConsole, studio: string, tell: (messag
   const dialog = openConsoleDialog(admin, {
     id: 'agentFundDialog',
     busy: () => busy,
-    content: dismiss => ({
+    unsaved: false,
+    content: close => ({
       title: '团队充值',
       line: '请核实已收款；此入口按实际充值入账并计算邀请奖励，赠送请使用余额调整',
       body: (
@@ -158,7 +159,7 @@ export function openAgentFund(admin: AdminConsole, studio: string, tell: (messag
           </Field>
           <StatusLine message={status} />
           <div class="actions">
-            <Button disabled={busy} onClick={dismiss}>
+            <Button disabled={busy} onClick={close}>
               取消
             </Button>
             <Button kind="primary" type="submit" busy={busy}>

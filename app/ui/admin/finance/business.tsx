@@ -85,7 +85,8 @@ export function createBusinessTab(admin: AdminConsole): ConsoleTab {
   const openProfitDetail = () =>
     openConsoleDialog(admin, {
       id: 'financeDetailDialog',
-      content: dismiss => ({
+      unsaved: false,
+      content: close => ({
         title: '利润明细',
         line: '根据后台已登记的充值、成本和余额消费计算',
         body: (
@@ -93,7 +94,7 @@ export function createBusinessTab(admin: AdminConsole): ConsoleTab {
             {figures ? <Metrics id="financeDetailMetrics" figures={cards()} /> : <Notice>点击刷新后查看经营数据。</Notice>}
             <p class="hint">现金利润按已登记充值减已登记成本计算；余额折算仅用于经营参考。</p>
             <div class="actions">
-              <Button onClick={dismiss}>关闭</Button>
+              <Button onClick={close}>关闭</Button>
             </div>
           </>
         ),

@@ -154,13 +154,13 @@ interface DialogContent {
 
 interface ConsoleDialogOptions extends Omit<DialogOptions, 'label' | 'body'> {
   closeLabel?: string;
-  /** Called at every redraw of the console. `dismiss` closes the dialog as Escape does. */
-  content(dismiss: () => void): DialogContent;
+  /** Called at every redraw of the console. `close` is for the dialog's 取消. */
+  content(close: () => void): DialogContent;
 }
 
 /** A dialog with a title and a close button. It is redrawn with the console, and closes when the administrator is signed out. */
 export function openConsoleDialog(admin: Pick<AdminConsole, 'onRedraw' | 'signal'>, options: ConsoleDialogOptions): OpenDialog {
-  const dismiss = () => dialog.dismiss();
+  const close = () => dialog.close();
   const frame = ({ title, line, body }: DialogContent) => (
     <>
       <header>
@@ -168,10 +168,10 @@ export function openConsoleDialog(admin: Pick<AdminConsole, 'onRedraw' | 'signal
         {line && <p class="hint">{line}</p>}
       </header>
       {body}
-      <DialogClose label={options.closeLabel} disabled={options.busy?.()} onPress={dismiss} />
+      <DialogClose label={options.closeLabel} disabled={options.busy?.()} onPress={close} />
     </>
   );
-  const first = options.content(dismiss);
+  const first = options.content(close);
   const dialog = openDialog({
     ...options,
     class: `console-dialog ${options.class ?? ''}`,
@@ -180,12 +180,12 @@ export function openConsoleDialog(admin: Pick<AdminConsole, 'onRedraw' | 'signal
     onClose() {
       stopDrawing();
       for (const secret of dialog.element.querySelectorAll<HTMLInputElement>('[type="password"]')) secret.value = '';
-      admin.signal.removeEventListener('abort', dialog.close);
+      admin.signal.removeEventListener('abort', dialog.finish);
       options.onClose?.();
     },
   });
-  const stopDrawing = admin.onRedraw(() => dialog.update(frame(options.content(dismiss))));
-  admin.signal.addEventListener('abort', dialog.close);
-  if (admin.signal.aborted) dialog.close();
+  const stopDrawing = admin.onRedraw(() => dialog.update(frame(options.content(close))));
+  admin.signal.addEventListener('abort', dialog.finish);
+  if (admin.signal.aborted) dialog.finish();
   return dialog;
 }

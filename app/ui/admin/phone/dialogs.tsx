@@ -24,7 +24,7 @@ interface Sheet {
 }
 
 function openSheet(phone: PhoneConsole, { id, eyebrow, title, content }: Sheet): void {
-  const close = () => dialog.dismiss();
+  const close = () => dialog.close();
   const body = () => (
     <fieldset disabled={phone.busy}>
       <header>
@@ -38,6 +38,7 @@ function openSheet(phone: PhoneConsole, { id, eyebrow, title, content }: Sheet):
   const dialog = openDialog({
     id,
     label: title,
+    unsaved: false,
     body: body(),
     busy: () => phone.busy,
     onClose: () => phone.dialogs.delete(dialog),

@@ -120,7 +120,7 @@ export class PhoneConsole {
   }
 
   private closeDialogs(): void {
-    for (const dialog of [...this.dialogs.keys()]) dialog.close();
+    for (const dialog of [...this.dialogs.keys()]) dialog.finish();
   }
 
   private async enter(client: AdminClient, demo: boolean, username: string, password: string): Promise<void> {

@@ -126,7 +126,7 @@ export function openAction(
     try {
       await sendOnce(open ?? typedAction(), { journal, send, settles: error => isRefusal(error, open !== null) });
       confirmed = true;
-      dialog.close();
+      dialog.finish();
     } catch (error) {
       status = { text: messageOf(withUserMessage(error), UNCONFIRMED), kind: 'fail' };
     }
@@ -171,7 +171,7 @@ export function openAction(
         </Field>
         <StatusLine message={status} />
         <div class="actions">
-          <Button disabled={busy} onClick={() => dialog.dismiss()}>
+          <Button disabled={busy} onClick={() => dialog.close()}>
             取消
           </Button>
           <Button kind="primary" type="submit" busy={busy}>
@@ -186,13 +186,14 @@ export function openAction(
     id: 'rewardActionDialog',
     class: 'console-dialog',
     label: ACTIONS[action].title,
+    unsaved: false,
     body: body(),
     busy: () => busy,
     onClose() {
-      accounting.signal.removeEventListener('abort', dialog.close);
+      accounting.signal.removeEventListener('abort', dialog.finish);
       // If the outcome is unknown, the account's records show whether the action was booked.
       if (confirmed || journal.read()) void accounting.refresh();
     },
   });
-  accounting.signal.addEventListener('abort', dialog.close);
+  accounting.signal.addEventListener('abort', dialog.finish);
 }

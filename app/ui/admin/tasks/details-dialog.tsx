@@ -247,15 +247,16 @@ export function openTaskDetails(admin: AdminConsole, row: AdminTaskRow): void {
     id: 'taskDetailsDialog',
     class: 'wide',
     closeLabel: '关闭任务详情',
+    unsaved: false,
     onClose: () => dialog.element.querySelectorAll<HTMLMediaElement>('video, audio').forEach(unload),
-    content: dismiss => ({
+    content: close => ({
       ...HEADS[details ? kindOf(details.task) : 'unread'],
       body: (
         <>
           <StatusLine message={status} />
           {details && renderTaskDetails(details)}
           <div class="actions">
-            <Button onClick={dismiss}>关闭</Button>
+            <Button onClick={close}>关闭</Button>
           </div>
         </>
       ),
@@ -274,7 +275,8 @@ function errorHead(row: AdminTaskRow): { title: string; line: string } {
 export function openTaskError(admin: AdminConsole, row: AdminTaskRow): void {
   openConsoleDialog(admin, {
     id: 'taskErrorDialog',
-    content: dismiss => ({
+    unsaved: false,
+    content: close => ({
       ...errorHead(row),
       body: (
         <>
@@ -285,7 +287,7 @@ export function openTaskError(admin: AdminConsole, row: AdminTaskRow): void {
           <h3>错误信息</h3>
           <pre class="task-text fail">{taskErrorText(row.error) || '未记录错误详情'}</pre>
           <div class="actions">
-            <Button onClick={dismiss}>关闭</Button>
+            <Button onClick={close}>关闭</Button>
           </div>
         </>
       ),

@@ -27,8 +27,9 @@ export function openTaskPreview(admin: AdminConsole, row: AdminTaskRow, download
   openConsoleDialog(admin, {
     id: 'taskPreviewDialog',
     class: 'wide',
+    unsaved: false,
     onClose: () => closing.abort(),
-    content: dismiss => ({
+    content: close => ({
       title: `视频预览 · ${taskSelectionId(row)}`,
       line: `${modelNameOf(row)} · ${localTime(createdAtOf(row))}`,
       body: (
@@ -42,7 +43,7 @@ export function openTaskPreview(admin: AdminConsole, row: AdminTaskRow, download
             <Button icon="download" busy={downloads.isBusy(row)} onClick={() => downloads.downloadAdminTask(row)}>
               {downloads.isBusy(row) ? '正在下载…' : '下载视频'}
             </Button>
-            <Button onClick={dismiss}>关闭</Button>
+            <Button onClick={close}>关闭</Button>
           </div>
         </>
       ),

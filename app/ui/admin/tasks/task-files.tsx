@@ -31,7 +31,8 @@ function openLargeView(admin: AdminConsole, { title, line, alt }: LargeView, add
     id: 'taskReferenceDialog',
     class: 'wide',
     closeLabel: '关闭参考图片',
-    content: dismiss => ({
+    unsaved: false,
+    content: close => ({
       title,
       line,
       body: (
@@ -44,7 +45,7 @@ function openLargeView(admin: AdminConsole, { title, line, alt }: LargeView, add
             <a class="btn" href={addresses.download} download hidden={state === 'failed'}>
               下载图片
             </a>
-            <Button onClick={dismiss}>返回任务详情</Button>
+            <Button onClick={close}>返回任务详情</Button>
           </div>
         </>
       ),

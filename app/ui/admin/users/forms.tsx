@@ -94,7 +94,7 @@ export function openPasswordModal(admin: AdminConsole, username: string, tell: (
     if (refusal) return;
     try {
       await request(userPath(username, 'password'), { method: 'POST', json: { password: form.password } });
-      dialog.close();
+      dialog.finish();
       tell({ text: `账号“${username}”的密码已修改。`, kind: 'ok' });
     } catch (error) {
       refusal = messageOf(error);
@@ -107,7 +107,8 @@ export function openPasswordModal(admin: AdminConsole, username: string, tell: (
   const dialog = openConsoleDialog(admin, {
     id: 'passwordDialog',
     busy: () => busy,
-    content: dismiss => ({
+    unsaved: false,
+    content: close => ({
       title: '修改用户密码',
       line: `正在修改账号：${username}`,
       body: (
@@ -120,7 +121,7 @@ export function openPasswordModal(admin: AdminConsole, username: string, tell: (
           </Field>
           <StatusLine message={{ text: refusal, kind: 'fail' }} />
           <div class="actions">
-            <Button disabled={busy} onClick={dismiss}>
+            <Button disabled={busy} onClick={close}>
               取消
             </Button>
             <Button kind="primary" type="submit" busy={busy}>

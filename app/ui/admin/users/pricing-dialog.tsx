@@ -146,6 +146,7 @@ export function openAccountPricing(admin: AdminConsole, username: string): void 
     id: 'accountPricingDialog',
     closeLabel: '关闭调价',
     busy: () => saving,
+    unsaved: false,
     onClose() {
       if (admin.signal.aborted && isChanged(draft)) drafts.set(username, draft);
     },

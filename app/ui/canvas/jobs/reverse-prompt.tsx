@@ -150,7 +150,7 @@ export function createCanvasReverse({ store, editor, assertProject, run, toast }
     const prompt = text.trim();
     if (!node) return;
     if (prompt.length > MAX_IMAGE_PROMPT) throw new Failure('请将提示词缩短至 2048 字以内再填入');
-    dialog?.close();
+    dialog?.finish();
     editor.set(node, { prompt });
     await store.save();
     editor.focusNode(node.id);
@@ -203,7 +203,8 @@ export function createCanvasReverse({ store, editor, assertProject, run, toast }
   }
 
   function show(): void {
-    if (!dialog?.open) dialog = openDialog({ id: 'reverseDialog', label: '反推提示词', class: 'canvas-dialog', body: body() });
+    if (!dialog?.open)
+      dialog = openDialog({ id: 'reverseDialog', label: '反推提示词', class: 'canvas-dialog', unsaved: false, body: body() });
   }
 
   return {
@@ -225,7 +226,7 @@ export function createCanvasReverse({ store, editor, assertProject, run, toast }
       ended.abort();
       target = null;
       text = '';
-      dialog?.close();
+      dialog?.finish();
     },
   };
 }

@@ -108,5 +108,5 @@ export function openNodeInfo({ store, editor }: CanvasPanelHost, node: CanvasNod
       <DialogClose onPress={() => dialog.close()} />
     </>
   );
-  const dialog = openDialog({ id: 'nodeInfoDialog', label: '卡片小档案', class: 'canvas-dialog', body });
+  const dialog = openDialog({ id: 'nodeInfoDialog', label: '卡片小档案', class: 'canvas-dialog', unsaved: false, body });
 }

@@ -39,7 +39,7 @@ export function openHelp(): void {
       </p>
     </>
   );
-  const dialog = openDialog({ label: '画布操作指南', class: 'canvas-dialog', body });
+  const dialog = openDialog({ label: '画布操作指南', class: 'canvas-dialog', unsaved: false, body });
 }
 
 export function ZoomBar({ zoom, onZoom }: { zoom: number; onZoom(factor: number): void }): VNode {

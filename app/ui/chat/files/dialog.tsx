@@ -71,7 +71,7 @@ export class FilesDialog {
     this.message = { text: '', failed: false };
     const body = this.body();
     if (this.dialog) this.dialog.update(body);
-    else this.dialog = openDialog({ id: 'chatFiles', label: '共享文件', class: 'chat-files', body, onClose });
+    else this.dialog = openDialog({ id: 'chatFiles', label: '共享文件', class: 'chat-files', unsaved: false, body, onClose });
     // The button that the user has clicked is gone, and the focus with it.
     const { element } = this.dialog;
     if (!element.contains(document.activeElement)) element.querySelector('button')?.focus();

@@ -48,10 +48,10 @@ export function editTask(chat: ChatWorkbench, task?: ChatTaskEntry): void {
   const title = task ? '重命名任务' : '新建任务';
   const save = (name: string) => {
     const id = saveTask(chat, name, task?.id);
-    dialog.close();
+    dialog.finish();
     if (task) chat.screen.drawPanel();
     else void chat.attempt(() => chat.newThread('', id));
   };
   const body = <TaskForm title={title} name={task?.name ?? ''} onSave={save} onCancel={() => dialog.close()} />;
-  const dialog = openDialog({ id: 'chatTaskDialog', label: title, class: 'task-dialog', body });
+  const dialog = openDialog({ id: 'chatTaskDialog', label: title, class: 'task-dialog', unsaved: false, body });
 }

@@ -33,6 +33,7 @@ export function openPreview(
     id: 'imagePreview',
     label: '图片预览',
     class: 'image-preview',
+    unsaved: false,
     body: body(small, '正在加载原图…'),
     onClose: () => URL.revokeObjectURL(full),
   });

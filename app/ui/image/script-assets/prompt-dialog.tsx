@@ -115,6 +115,7 @@ export function openPromptDialog(workspace: Workspace): PromptDialog {
   const dialog = openDialog({
     label: '生图提示词',
     class: 'asset-prompt-dialog',
+    unsaved: false,
     body: body(),
     onClose: () => ticket.signal.removeEventListener('abort', close),
   });

@@ -78,7 +78,7 @@ function startReading(registration: boolean): Reading {
   const leave = (confirmed: boolean) => {
     if (!ready && (confirmed || !failed)) return;
     accepted = confirmed;
-    dialog.close();
+    dialog.finish();
   };
 
   async function load(): Promise<void> {
@@ -180,6 +180,7 @@ function startReading(registration: boolean): Reading {
     id: 'disclaimerDialog',
     label: '先了解，再安心创作',
     dismiss: 'refused',
+    unsaved: false,
     body: null,
     onClose() {
       clearInterval(clock);
@@ -192,7 +193,7 @@ function startReading(registration: boolean): Reading {
   dialog.element.setAttribute('aria-labelledby', 'disclaimerTitle');
   dialog.element.addEventListener('keydown', event => event.key === 'Escape' && leave(false));
   void load();
-  return { registration, done, close: dialog.close };
+  return { registration, done, close: dialog.finish };
 }
 
 export function open({ registration = false } = {}): Promise<boolean> {

@@ -17,6 +17,7 @@ function openHere(address: string, opener: Element | null): boolean {
     id: 'daveduRewardsDialog',
     label: title,
     class: 'rewards-dialog',
+    unsaved: false,
     body: (
       <>
         <header>

@@ -23,6 +23,7 @@ export function showTeamAccessDialog({
   return new Promise(resolve => {
     const dialog = openDialog({
       label: title,
+      unsaved: false,
       body: (
         <>
           <div class="asks">

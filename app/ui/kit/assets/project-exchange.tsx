@@ -149,6 +149,7 @@ export async function pickProjectMedia(
     const dialog = openDialog({
       label: '提取项目素材',
       class: 'project-media-picker',
+      unsaved: false,
       onClose: () => resolve(null),
       body: (
         <>

@@ -10,10 +10,13 @@ export interface DialogOptions {
   body: ComponentChildren;
   /** Further classes of the dialog element. */
   class?: string;
-  /** While true, neither the Escape key nor a click outside closes the dialog. */
+  /** While true, the user can't leave the dialog. */
   busy?: () => boolean;
-  /** When true, leaving by Escape or the backdrop asks first whether to discard the changes. */
-  unsaved?: () => boolean;
+  /**
+   * Tells whether something that the user has written or arranged here would be lost now. Leaving the dialog then asks first. False
+   * if that can never happen: nothing is typed here, only a short name, or the page keeps it.
+   */
+  unsaved: false | (() => boolean);
   /** "refused": only the dialog's own buttons close it. "escape": the Escape key closes it, too, but a click outside doesn't. */
   dismiss?: 'free' | 'escape' | 'refused';
   /** Called in place of closing when the user leaves by Escape or the backdrop: the owner decides. */
@@ -23,10 +26,10 @@ export interface DialogOptions {
 }
 
 export interface OpenDialog {
-  /** Closes immediately, even while `busy` is true: the owner of the dialog has decided. */
+  /** For × and 取消: the user leaves. Asks first if something is unsaved, and does nothing while `busy` is true. */
   close(): void;
-  /** Does the same as the Escape key: closes the dialog unless `busy` or unsaved changes prevent it. */
-  dismiss(): void;
+  /** Closes immediately and without a question: the work is saved, or the dialog has lost its meaning. */
+  finish(): void;
   /** Draws another body in the same dialog. */
   update(body: ComponentChildren): void;
   readonly element: HTMLDialogElement;
@@ -136,7 +139,7 @@ export function openDialog(options: DialogOptions): OpenDialog {
   let state: 'open' | 'asking' | 'closed' = 'open';
 
   const update = (body: ComponentChildren) => render(body, element);
-  const close = () => {
+  const finish = () => {
     if (state === 'closed') return;
     state = 'closed';
     // While the dialog disappears it takes no more input: a second Enter would act a second time.
@@ -150,16 +153,22 @@ export function openDialog(options: DialogOptions): OpenDialog {
     });
     options.onClose?.();
   };
-  const dismiss = async () => {
-    if (state !== 'open' || options.dismiss === 'refused' || options.busy?.()) return;
-    if (options.onLeave) return options.onLeave();
-    if (options.unsaved?.()) {
-      state = 'asking';
-      const leaves = await mayDiscard();
-      if (state === 'asking') state = 'open';
-      if (!leaves || options.busy?.()) return;
-    }
-    close();
+  const askAndClose = async () => {
+    state = 'asking';
+    const leaves = await mayDiscard();
+    if (state !== 'asking') return;
+    state = 'open';
+    if (leaves && !options.busy?.()) finish();
+  };
+  const close = () => {
+    if (state !== 'open' || options.busy?.()) return;
+    if (options.unsaved === false || !options.unsaved()) finish();
+    else void askAndClose();
+  };
+  const dismiss = () => {
+    if (options.dismiss === 'refused' || state !== 'open' || options.busy?.()) return;
+    if (options.onLeave) options.onLeave();
+    else close();
   };
 
   // Handle Escape as a key: a browser closes the dialog at the second `cancel` in a row, even if both are prevented.
@@ -168,16 +177,16 @@ export function openDialog(options: DialogOptions): OpenDialog {
     if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
     event.preventDefault();
     event.stopPropagation();
-    void dismiss();
+    dismiss();
   });
   element.addEventListener('cancel', event => {
     if (event.target !== element) return;
     event.preventDefault();
-    void dismiss();
+    dismiss();
   });
   // Clean up however the dialog was closed.
-  element.addEventListener('close', event => event.target === element && close());
-  if (options.dismiss !== 'escape') onBackdropPress(element, () => void dismiss());
+  element.addEventListener('close', event => event.target === element && finish());
+  if (options.dismiss !== 'escape') onBackdropPress(element, dismiss);
 
   update(options.body);
   document.body.append(element);
@@ -185,7 +194,7 @@ export function openDialog(options: DialogOptions): OpenDialog {
   const focus = holdFocus(element);
   return {
     close,
-    dismiss: () => void dismiss(),
+    finish,
     update,
     element,
     get open() {

@@ -82,6 +82,7 @@ export function openWorkspaceImagePreview(picture: string | Blob): void {
       id: 'workspaceImagePreview',
       label: '图片预览',
       class: 'image-preview',
+      unsaved: false,
       body: null,
       onClose() {
         shown = null;
@@ -97,6 +98,6 @@ export function openWorkspaceImagePreview(picture: string | Blob): void {
 
 export function installImagePreview(): void {
   publish('openWorkspaceImagePreview', openWorkspaceImagePreview);
-  onPageEvent(window, 'workspace:session-end', () => shown?.close());
+  onPageEvent(window, 'workspace:session-end', () => shown?.finish());
   window.addEventListener('pagehide', releaseBlob);
 }

@@ -3,7 +3,7 @@
 import { h } from 'preact';
 import { ASSET_KIND_LABELS } from '../../../rules/asset-kinds.ts';
 import { own } from '../../../rules/records.ts';
-import { openDialog } from '../design/dialog.tsx';
+import { type OpenDialog, openDialog } from '../design/dialog.tsx';
 import type { StudioCompletion } from './frame-client.ts';
 
 export type StudioStep = 'assets' | 'script' | 'shots';
@@ -55,7 +55,7 @@ async function run(action: (() => unknown) | undefined): Promise<void> {
 function createQueue(): StudioNotices {
   const seen = new Set<string>();
   let waiting: StudioNotice[] = [];
-  let shown: { close(): void } | null = null;
+  let shown: OpenDialog | null = null;
 
   function next(): void {
     while (!shown) {
@@ -75,6 +75,7 @@ function createQueue(): StudioNotices {
     };
     const dialog = openDialog({
       label: notice.title,
+      unsaved: false,
       body: [
         h('div', { class: 'asks' }, [
           h('div', { class: 'who' }, h('img', { src: '/davedu-cutout.png', alt: '' })),
@@ -106,7 +107,7 @@ function createQueue(): StudioNotices {
     clear() {
       waiting = [];
       seen.clear();
-      shown?.close();
+      shown?.finish();
     },
   };
 }

@@ -143,7 +143,7 @@ export function openCreation(context: ProjectContext): void {
       if (context.owner !== owner) throw new Failure('账号已切换');
       if (!name.trim()) throw new Failure('请输入项目名称');
       const project = await createProject(context, name.trim(), projectKind, location);
-      dialog.close();
+      dialog.finish();
       go(addressOf(project, next));
     } catch (error) {
       say(messageOf(error), error);
@@ -226,6 +226,7 @@ export function openCreation(context: ProjectContext): void {
   const dialog = openDialog({
     id: 'projectCreateDialog',
     label: '创建新项目',
+    unsaved: false,
     body: null,
     busy: () => context.creating,
     // The next dialog may open, with the same id, while this one is still closing.

@@ -96,6 +96,7 @@ export function choosePromptFile(
       id: 'promptFilePicker',
       label: HEADING,
       class: 'prompt-picker',
+      unsaved: false,
       body: <Chooser reading={reading} limit={maxCharacters} onUse={use} onCancel={() => dialog.close()} />,
       onClose() {
         closed.abort();

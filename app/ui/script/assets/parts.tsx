@@ -38,7 +38,9 @@ export interface PanelDialog {
   readonly isOpen: boolean;
   readonly element: HTMLElement | undefined;
   open(): void;
+  /** The user leaves: asks first if something is unsaved. */
   close(): void;
+  finish(): void;
   redraw(): void;
 }
 
@@ -57,6 +59,7 @@ export function panelDialog(view: () => ComponentChildren, options: Omit<DialogO
       else shown = openDialog({ dismiss: 'escape', ...options, body: view() });
     },
     close: () => shown?.close(),
+    finish: () => shown?.finish(),
     redraw() {
       if (shown?.open) shown.update(view());
     },

@@ -27,7 +27,7 @@ interface TemplateActions {
   type(format: Partial<ImportFormat>): void;
   parse(): void;
   save(): void;
-  dismiss(): void;
+  close(): void;
 }
 
 const fieldsText = ({ fields }: TemplateShot): string =>
@@ -52,7 +52,7 @@ function TemplateImport({ format, shots, status, saving, actions }: TemplateStat
         hint="用于已经按模板输出的文本。每镜字段顺序为：画面描述、首帧提示词、尾帧提示词、视频提示词；只读取当前集原文，不调用 AI。"
         closeLabel="关闭字段解析"
         disabled={saving}
-        onClose={actions.dismiss}
+        onClose={actions.close}
       />
       <div class="content">
         <div class="pair">
@@ -73,7 +73,7 @@ function TemplateImport({ format, shots, status, saving, actions }: TemplateStat
       </div>
       <footer>
         <SplitStatus id="studioTemplateStatus" status={status} />
-        <Button disabled={saving} onClick={actions.dismiss}>
+        <Button disabled={saving} onClick={actions.close}>
           取消
         </Button>
         <Button id="studioTemplateSave" kind="primary" busy={saving} disabled={!shots} onClick={actions.save}>
@@ -97,7 +97,7 @@ function openTemplateImport(host: TemplateHost, target: StudioEpisode): { dialog
 
   const actions: TemplateActions = {
     type: typed => show({ format: { ...state.format, ...typed }, shots: null, status: { text: '' } }),
-    dismiss: () => dialog.dismiss(),
+    close: () => dialog.close(),
     parse() {
       try {
         const shots = parseDelimitedShots(text, state.format);
@@ -117,7 +117,7 @@ function openTemplateImport(host: TemplateHost, target: StudioEpisode): { dialog
         if (host.episode() !== target || target.script !== text) throw new Failure('本集原文已变化，请关闭后重新解析');
         const rules = { pattern: 'markers', prefix: format.record, suffix: '' } as const;
         await host.applyManual({ text, shots, target, rules, importFormat: { ...format } });
-        dialog.close();
+        dialog.finish();
       } catch (error) {
         show({ status: failure(error), saving: false });
       }
@@ -128,6 +128,7 @@ function openTemplateImport(host: TemplateHost, target: StudioEpisode): { dialog
     id: 'studioTemplateDialog',
     class: 'wide template-import',
     label: TITLE,
+    unsaved: false,
     body: body(),
     busy: () => state.saving,
   });
@@ -145,6 +146,6 @@ export function createTemplateShotImport(host: TemplateHost): Plugin & { open():
       current = openTemplateImport(host, episode);
     },
     unsaved: () => current?.unsaved() ?? false,
-    close: () => current?.dialog.close(),
+    close: () => current?.dialog.finish(),
   };
 }

@@ -19,11 +19,11 @@ export function ShownDialog(props: ShownDialogProps): null {
   useLayoutEffect(() => {
     const { id, label, class: classes, children, busy, onLeave } = latest.current;
     const onClose = () => dialog.current && latest.current.onDismiss();
-    const opened = openDialog({ id, label, class: classes, busy, body: children, onLeave, onClose });
+    const opened = openDialog({ id, label, class: classes, busy, unsaved: false, body: children, onLeave, onClose });
     dialog.current = opened;
     return () => {
       dialog.current = null;
-      opened.close();
+      opened.finish();
     };
   }, []);
 

@@ -68,7 +68,7 @@ export function installLegacyImport(): void {
       current.selected.clear();
     }
     const body = <LegacyImportView content={current} close={() => dialog?.close()} />;
-    dialog = openDialog({ id: 'legacyImportDialog', label: '把旧内容放进项目', class: 'legacy-import', body });
+    dialog = openDialog({ id: 'legacyImportDialog', label: '把旧内容放进项目', class: 'legacy-import', unsaved: false, body });
     await refresh();
   }
 

@@ -66,7 +66,7 @@ function Status({ title, resumes, expired, account, retry, retried, close }: Ups
 
 export function openUpscaleDialog(options: UpscaleDialogOptions): OpenDialog {
   const body = <Status {...options} close={() => dialog.close()} />;
-  const dialog = openDialog({ id: 'upscaleDialog', label: options.title, body });
+  const dialog = openDialog({ id: 'upscaleDialog', label: options.title, unsaved: false, body });
   return dialog;
 }
 

@@ -157,6 +157,7 @@ export function openVersionDialog(task: VideoTaskRecord): void {
       id: 'taskVersionsDialog',
       label: '选择主视频',
       class: 'versions',
+      unsaved: false,
       body: null,
       onClose() {
         for (const player of dialog.element.querySelectorAll('video')) player.pause();

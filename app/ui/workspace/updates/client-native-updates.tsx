@@ -245,6 +245,7 @@ export function createNativeUpdateView({ bridge, info, button, pollMs = POLL_MS 
         class: 'update-dialog',
         dismiss: 'escape',
         busy: () => facts().busy,
+        unsaved: false,
         body: <Body />,
         onClose() {
           dialog = null;
@@ -366,7 +367,7 @@ export function createNativeUpdateView({ bridge, info, button, pollMs = POLL_MS 
 
   function showPrompts(): void {
     if (facts().busy) return;
-    dialog?.close();
+    dialog?.finish();
     openPrompts(prompts);
   }
 

@@ -206,7 +206,7 @@ export function openReleaseCenter({ bridge, info, preview, onPublished }: Center
           void actions.run(publish);
         }}
       >
-        <DialogClose label="关闭更新测试" disabled={disabled} onPress={() => dialog.dismiss()} />
+        <DialogClose label="关闭更新测试" disabled={disabled} onPress={() => dialog.close()} />
         <header>
           <small class="eyebrow">仅本机开发版可见</small>
           <h2 id="clientReleaseCenterTitle">提示词与客户端更新通知</h2>
@@ -247,6 +247,7 @@ export function openReleaseCenter({ bridge, info, preview, onPublished }: Center
     class: 'release-center',
     dismiss: 'escape',
     busy: () => actions.busy,
+    unsaved: false,
     body: <Body />,
     onClose() {
       open = null;
@@ -269,6 +270,7 @@ function confirmPublication({ kind, release }: Collected, demo: boolean): Promis
       label: '确认发送更新通知？',
       class: 'update-dialog',
       dismiss: 'escape',
+      unsaved: false,
       onClose: () => resolve(false),
       body: (
         <>
@@ -290,7 +292,7 @@ function confirmPublication({ kind, release }: Collected, demo: boolean): Promis
               kind="primary"
               onClick={() => {
                 resolve(true);
-                dialog.close();
+                dialog.finish();
               }}
             >
               确认发布

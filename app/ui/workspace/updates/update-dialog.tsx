@@ -167,12 +167,13 @@ export function createUpdateDialogs({ bridge, info, onInstalled }: UpdateDialogO
     }
 
     open?.element.removeAttribute('id');
-    open?.close();
+    open?.finish();
     const dialog = openDialog({
       id: 'clientUpdateDialog',
       label: '更新',
       class: 'update-dialog',
       dismiss: mandatory ? 'refused' : 'escape',
+      unsaved: false,
       body: <Body />,
     });
     open = dialog;
@@ -195,7 +196,7 @@ export function createUpdateDialogs({ bridge, info, onInstalled }: UpdateDialogO
         </div>
       </>
     );
-    const dialog = openDialog({ label: '检查更新', class: 'update-dialog', body: <Body /> });
+    const dialog = openDialog({ label: '检查更新', class: 'update-dialog', unsaved: false, body: <Body /> });
     dialog.element.dataset.updateDialog = '';
   }
 

@@ -56,7 +56,14 @@ export async function openWorksCenter(trigger: Element | null, options: OpenOpti
     draw,
     close,
   });
-  const dialog = openDialog({ id: 'worksCenter', label: '作品中心', class: 'works', dismiss: 'refused', body: null });
+  const dialog = openDialog({
+    id: 'worksCenter',
+    label: '作品中心',
+    class: 'works',
+    dismiss: 'refused',
+    unsaved: false,
+    body: null,
+  });
   const { element } = dialog;
   opened = { center, element, close };
 
@@ -74,7 +81,7 @@ export async function openWorksCenter(trigger: Element | null, options: OpenOpti
     // Remove the content now, not after the closing animation: a player would keep its file in use, and the works of this
     // account would stay visible.
     dialog.update(null);
-    dialog.close();
+    dialog.finish();
   }
 
   async function leave(): Promise<void> {

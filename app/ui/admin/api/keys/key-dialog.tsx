@@ -140,6 +140,7 @@ export function openProviderKeyStats(admin: AdminConsole, provider: UpstreamProv
     class: 'wide',
     dismiss: 'escape',
     busy: () => saving,
+    unsaved: false,
     content: () => ({
       title: replacing ? '更换 Key' : 'Key 使用记录',
       line: provider.name,

@@ -55,6 +55,7 @@ function openTrial(admin: AdminConsole, wording: { title: string; caption: strin
   openConsoleDialog(admin, {
     id: 'localEyeMaskDialog',
     class: 'wide',
+    unsaved: false,
     content: () => ({
       title: wording.title,
       line: '图片只在本机处理，不上传、不生成视频。',

@@ -46,7 +46,7 @@ export async function openModelOrder(admin: AdminConsole, saved: (notice: string
       admin.data.models = order;
       // This tells the video pages that are open to load the new order.
       stored(storedKeys.modelOrderUpdated).set(String(Date.now()));
-      dialog.close();
+      dialog.finish();
       admin.pageError('');
       saved('模型顺序已保存，前台刷新模型列表后生效。');
     } catch (error) {
@@ -86,7 +86,7 @@ export async function openModelOrder(admin: AdminConsole, saved: (notice: string
     );
   }
 
-  function content(dismiss: () => void) {
+  function content(close: () => void) {
     const changed = order.some((model, index) => model !== models[index]);
     const state = changed ? '顺序已调整，尚未保存。' : '当前为已保存的顺序。';
     const body = (
@@ -96,7 +96,7 @@ export async function openModelOrder(admin: AdminConsole, saved: (notice: string
         </div>
         <StatusLine message={refusal ?? { text: supported ? state : '排序服务尚未上线，可先调整查看；当前不会保存到云端。' }} />
         <div class="actions">
-          <Button disabled={saving} onClick={dismiss}>
+          <Button disabled={saving} onClick={close}>
             取消
           </Button>
           <Button kind="primary" disabled={!supported || !changed} busy={saving} onClick={save}>
@@ -113,6 +113,7 @@ export async function openModelOrder(admin: AdminConsole, saved: (notice: string
     class: 'medium',
     dismiss: 'escape',
     busy: () => saving,
+    unsaved: false,
     content,
   });
   dialog.element.querySelector<HTMLElement>('button:enabled')?.focus();

@@ -83,7 +83,7 @@ export function createDiscovery(admin: AdminConsole, form: ModelForm) {
       }
       if (existing) form.editDiscovered(existing, item);
       else form.addDiscovered(provider, candidate, choice.createNew ? 'version' : candidate.id === item.id ? 'plain' : 'renamed');
-      dialog.close();
+      dialog.finish();
     }
 
     function row(item: DiscoveredModel): VNode {
@@ -160,7 +160,13 @@ export function createDiscovery(admin: AdminConsole, form: ModelForm) {
       };
     }
 
-    const dialog = openConsoleDialog(admin, { id: 'modelDiscoveryDialog', class: 'wide', content, onClose: reads.end });
+    const dialog = openConsoleDialog(admin, {
+      unsaved: false,
+      id: 'modelDiscoveryDialog',
+      class: 'wide',
+      content,
+      onClose: reads.end,
+    });
     dialog.element.addEventListener('close', form.takeFocus);
   }
 

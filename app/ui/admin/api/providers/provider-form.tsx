@@ -220,10 +220,11 @@ export function createProviderForm(admin: AdminConsole, saved: (provider: Upstre
       id: 'providerEditDialog',
       class: 'wide',
       dismiss: 'escape',
-      content: dismiss => ({
+      unsaved: false,
+      content: close => ({
         title: '编辑 Provider',
         line: 'API Key 留空保持原值，填写后用于新任务；技术字段收在高级设置中。',
-        body: <ProviderForm admin={admin} entry={entry} save={() => save(entry, dialog)} cancel={dismiss} />,
+        body: <ProviderForm admin={admin} entry={entry} save={() => save(entry, dialog)} cancel={close} />,
       }),
       onClose() {
         editing = false;

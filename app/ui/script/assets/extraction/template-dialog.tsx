@@ -23,7 +23,13 @@ export function createTemplateDialog({ saving, save }: TemplateSaving) {
   let status = NO_STATUS;
 
   const unsaved = () => dialog.isOpen && text !== opened.prompt;
-  const dialog = panelDialog(view, { id: 'studioExtractionSettings', label: '提取提示词', class: 'wide single', busy: saving });
+  const dialog = panelDialog(view, {
+    unsaved: false,
+    id: 'studioExtractionSettings',
+    label: '提取提示词',
+    class: 'wide single',
+    busy: saving,
+  });
 
   function type(typed: string): void {
     [text, toAdmin, status] = [typed, false, NO_STATUS];
@@ -38,7 +44,7 @@ export function createTemplateDialog({ saving, save }: TemplateSaving) {
   async function submit(): Promise<void> {
     const custom: ExtractionTemplate = { source: 'custom', name: `自定义${extractionLabel(kind)}提取模板`, prompt: text };
     try {
-      if (await save(toAdmin ? adminTemplate(kind) : custom)) dialog.close();
+      if (await save(toAdmin ? adminTemplate(kind) : custom)) dialog.finish();
     } catch (error) {
       status = failed(error);
       dialog.redraw();
@@ -98,6 +104,6 @@ export function createTemplateDialog({ saving, save }: TemplateSaving) {
     },
     update: dialog.redraw,
     unsaved,
-    close: dialog.close,
+    close: dialog.finish,
   };
 }

@@ -39,6 +39,7 @@ export function createImageBatchSettings(host: AssetHost) {
     label: '批量生图提示词',
     class: 'wide single',
     busy: () => saving.busy,
+    unsaved: false,
   });
 
   /** Returns the texts of all kinds as one string. Looking at a kind adds an empty entry, which must not count as a change. */
@@ -69,7 +70,7 @@ export function createImageBatchSettings(host: AssetHost) {
       const draft = requireDraft(host);
       const store = () => Object.assign(draft, { imageBatchSettings: structuredClone(values) });
       await changeDraft([remember(draft, 'imageBatchSettings')], store, host.save);
-      dialog.close();
+      dialog.finish();
     });
   }
 
@@ -135,6 +136,6 @@ export function createImageBatchSettings(host: AssetHost) {
     },
     update: dialog.redraw,
     unsaved: () => dialog.isOpen && (saving.busy || written() !== initial),
-    close: dialog.close,
+    close: dialog.finish,
   };
 }

@@ -17,7 +17,7 @@ export function createAssetImagePreview() {
         <StatusLine status={shown.status} />
       </>
     ),
-    { id: 'studioImagePreview', label: '资产图片放大预览', class: 'enlarged', dismiss: 'free' },
+    { unsaved: false, id: 'studioImagePreview', label: '资产图片放大预览', class: 'enlarged', dismiss: 'free' },
   );
   return {
     open(address: string, name: string): void {
@@ -25,6 +25,6 @@ export function createAssetImagePreview() {
       shown = { address, name, status: NO_STATUS };
       dialog.open();
     },
-    close: dialog.close,
+    close: dialog.finish,
   };
 }

@@ -73,7 +73,13 @@ export function createAddDialog(host: AssetHost, work: CatalogWork) {
   let opened = work.snapshot();
   let episodeTitle = '';
   let status = NO_STATUS;
-  const dialog = panelDialog(view, { id: 'studioAddAsset', label: '添加资产', class: 'wide single', busy: () => work.busy });
+  const dialog = panelDialog(view, {
+    unsaved: false,
+    id: 'studioAddAsset',
+    label: '添加资产',
+    class: 'wide single',
+    busy: () => work.busy,
+  });
 
   function set(fields: Partial<Form>): void {
     form = { ...form, ...fields };
@@ -112,7 +118,7 @@ export function createAddDialog(host: AssetHost, work: CatalogWork) {
       const shown = work.episode().assets ?? [];
       const asset = (form.mode === 'new' ? newAsset : chosenVersion)(form, shown, catalogOf(host));
       await work.setAssets([...shown, asset]);
-      dialog.close();
+      dialog.finish();
       const texts = {
         new: `已添加「${asset.name}」，可点击资产卡片生图或上传图片。`,
         reuse: '已关联已有版本，图片与音色直接复用。',
@@ -201,6 +207,6 @@ export function createAddDialog(host: AssetHost, work: CatalogWork) {
     },
     update: dialog.redraw,
     unsaved: () => dialog.isOpen && form.name.trim() !== '',
-    close: dialog.close,
+    close: dialog.finish,
   };
 }

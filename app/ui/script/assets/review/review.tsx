@@ -76,6 +76,7 @@ export function createStudioAssetReview(host: AssetHost) {
     label: '资产提取 · 确认结果',
     class: 'wide asset-review',
     busy: () => commits.busy,
+    unsaved: false,
     onClose() {
       reviewKind = undefined;
       host.render();
@@ -150,7 +151,7 @@ export function createStudioAssetReview(host: AssetHost) {
       const undos = [assetTransaction(draft, episode), remember(batch, 'assetReview'), remember(draft, 'selected')];
       const count = await changeDraft(undos, () => applyReview(reviewed, skip), host.save);
       check();
-      dialog.close();
+      dialog.finish();
       host.message(skip ? '已跳过本次添加，可从“查看提取结果”重新选择。' : `已保存 ${count} 项资产，可在下方生图或上传本地图。`);
     });
   }
@@ -268,7 +269,7 @@ export function createStudioAssetReview(host: AssetHost) {
     update: dialog.redraw,
     close() {
       disposed = true;
-      dialog.close();
+      dialog.finish();
     },
   };
 }

@@ -113,6 +113,11 @@ function inlineSection(mount: HTMLElement, view: () => VNode | undefined, label:
       ) : null,
       mount,
     );
+  const close = () => {
+    isOpen = false;
+    redraw();
+    onClose();
+  };
   return {
     get isOpen() {
       return isOpen;
@@ -122,11 +127,8 @@ function inlineSection(mount: HTMLElement, view: () => VNode | undefined, label:
       isOpen = true;
       redraw();
     },
-    close() {
-      isOpen = false;
-      redraw();
-      onClose();
-    },
+    close,
+    finish: close,
     redraw,
   };
 }
@@ -152,6 +154,7 @@ export function createStudioSkillPicker(host: AssetHost, options: SkillPickerOpt
         label,
         class: 'wide single skill-picker',
         busy: () => working.busy,
+        unsaved: false,
         onClose: openings.end,
       });
 
@@ -211,7 +214,7 @@ export function createStudioSkillPicker(host: AssetHost, options: SkillPickerOpt
     if (text.includes('【本站Skill')) throw new Failure('此历史本站 Skill 已停用，请改用个人导入的 Skill。');
     await options.apply(mine.stage, text, { id, name });
     savePreferences(mine, { recent: united([id], mine.preferences.recent).slice(0, RECENT_AT_MOST) });
-    if (mine.turn.current()) dialog.close();
+    if (mine.turn.current()) dialog.finish();
   }
 
   async function importFile(mine: Opening, file: File): Promise<void> {
@@ -293,8 +296,8 @@ export function createStudioSkillPicker(host: AssetHost, options: SkillPickerOpt
 
   return {
     open,
-    close: dialog.close,
-    destroy: dialog.close,
+    close: dialog.finish,
+    destroy: dialog.finish,
     get isOpen() {
       return dialog.isOpen;
     },

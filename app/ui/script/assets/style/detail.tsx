@@ -60,6 +60,7 @@ export function createStyleDetail(host: AssetHost, { locked, saving, choice, sav
     label: '画风详情',
     class: 'wide single style-detail',
     busy: saving,
+    unsaved: false,
   });
   const enlarged = panelDialog(
     () => (
@@ -68,7 +69,7 @@ export function createStyleDetail(host: AssetHost, { locked, saving, choice, sav
         <img src={preview} alt="画风预览大图" />
       </>
     ),
-    { label: '画风预览大图', class: 'enlarged', dismiss: 'free' },
+    { unsaved: false, label: '画风预览大图', class: 'enlarged', dismiss: 'free' },
   );
 
   function tell(next: Status): void {
@@ -83,7 +84,7 @@ export function createStyleDetail(host: AssetHost, { locked, saving, choice, sav
 
   async function apply(): Promise<void> {
     if (!opened.current()) return tell({ text: '账号或项目已变化，请重新打开画风设置', error: true });
-    if (await save(entry ? { type: 'preset', id: entry.id, version: entry.version } : custom)) dialog.close();
+    if (await save(entry ? { type: 'preset', id: entry.id, version: entry.version } : custom)) dialog.finish();
   }
 
   function previewBox(): VNode {
@@ -192,8 +193,8 @@ export function createStyleDetail(host: AssetHost, { locked, saving, choice, sav
     update: dialog.redraw,
     unsaved: () => dialog.isOpen && !entry,
     close(): void {
-      enlarged.close();
-      dialog.close();
+      enlarged.finish();
+      dialog.finish();
     },
   };
 }

@@ -49,6 +49,7 @@ export function createStudioVoices(host: AssetHost) {
     id: 'studioVoiceDialog',
     label: '角色音色',
     class: 'wide voices',
+    unsaved: false,
     onClose() {
       for (const player of dialog.element?.querySelectorAll('audio') ?? []) player.pause();
     },
@@ -167,11 +168,11 @@ export function createStudioVoices(host: AssetHost) {
     });
 
   async function finish(): Promise<void> {
-    if (!edits.size) return dialog.close();
+    if (!edits.size) return dialog.finish();
     await run(async check => {
       await store([...edits], check);
       edits.clear();
-      dialog.close();
+      dialog.finish();
     });
   }
 
@@ -275,7 +276,7 @@ export function createStudioVoices(host: AssetHost) {
     unsaved: () => actions.busy || (dialog.isOpen && edits.size > 0),
     close(): void {
       disposed = true;
-      dialog.close();
+      dialog.finish();
     },
   };
 }

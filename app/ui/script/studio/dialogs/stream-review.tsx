@@ -73,7 +73,7 @@ export function createStudioStreamRecovery(session: StudioSession): {
       dialog?.update(body());
       try {
         await apply();
-        dialog?.close();
+        dialog?.finish();
       } catch (error) {
         failure = messageOf(error);
       }
@@ -83,13 +83,13 @@ export function createStudioStreamRecovery(session: StudioSession): {
 
     function body(): VNode {
       const kept = `已保留 ${shots.length} 镜，覆盖本批原文 ${coveredCharacters} / ${totalCharacters} 字`;
-      const dismiss = () => dialog?.dismiss();
+      const close = () => dialog?.close();
       return (
         <>
           <header>
             <h2>核对已接收分镜</h2>
             <p class="hint">{`${REASONS[reason] ?? '响应中断'}。${kept}。原编号：${job.failedRequest?.requestId}`}</p>
-            <DialogClose label="关闭分镜核对" disabled={saving} onPress={dismiss} />
+            <DialogClose label="关闭分镜核对" disabled={saving} onPress={close} />
           </header>
           <div class="content">
             <textarea class="input" rows={16} readOnly aria-label="已接收分镜" value={shots.map(shotText).join('\n\n')} />
@@ -98,7 +98,7 @@ export function createStudioStreamRecovery(session: StudioSession): {
             <p class={failure ? 'hint is-error' : 'hint'} role="status">
               {failure || guidance}
             </p>
-            <Button disabled={saving} onClick={dismiss}>
+            <Button disabled={saving} onClick={close}>
               暂不使用
             </Button>
             <Button id="studioStreamRecoveryApply" kind="primary" busy={saving} onClick={confirm}>
@@ -113,6 +113,7 @@ export function createStudioStreamRecovery(session: StudioSession): {
       id: 'studioStreamRecovery',
       class: 'wide studio-dialog',
       label: '核对已接收分镜',
+      unsaved: false,
       body: body(),
       busy: () => saving,
     });
@@ -123,5 +124,5 @@ export function createStudioStreamRecovery(session: StudioSession): {
     received?.scrollTo(0, 0);
   }
 
-  return { open, busy: () => saving, close: () => dialog?.close() };
+  return { open, busy: () => saving, close: () => dialog?.finish() };
 }

@@ -16,6 +16,7 @@ export function openTextDialog({ id, title, titleId, name, closeLabel, text }: T
     id,
     class: 'wide studio-dialog',
     label: title,
+    unsaved: false,
     body: (
       <>
         <header>

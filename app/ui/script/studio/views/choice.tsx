@@ -69,12 +69,13 @@ function openOptions<Value extends string>(first: OptionList<Value>, onClose: ()
     id: 'studioOptionDialog',
     class: 'studio-options',
     label: first.label,
+    unsaved: false,
     body: body(first),
     onClose,
   });
   const chosen = dialog.element.querySelector<HTMLElement>('[aria-pressed="true"]:enabled');
   (chosen ?? dialog.element.querySelector<HTMLElement>('.close'))?.focus();
-  return { close: dialog.close, update: list => dialog.update(body(list)) };
+  return { close: dialog.finish, update: list => dialog.update(body(list)) };
 }
 
 interface ChoiceProps<Value extends string> extends OptionList<Value> {

@@ -192,7 +192,7 @@ export function referenceMatchLab(target: LabTarget): () => void {
       lab = new ReferenceMatchLab(target, () => dialog?.open && dialog.update(view()));
       lab.readAssets();
     }
-    dialog = openDialog({ label: '图片关联测试', class: 'match-lab', body: view() });
+    dialog = openDialog({ label: '图片关联测试', class: 'match-lab', unsaved: false, body: view() });
     dialog.element.addEventListener('keydown', event => event.stopPropagation());
   };
 }

@@ -48,7 +48,13 @@ export class ShotReview {
   /** Opens the review. If a shot is given, scrolls to it and shows its details. */
   open(shot?: BatchShot): void {
     if (!this.dialog?.open)
-      this.dialog = openDialog({ id: 'batchReviewDialog', class: 'batch-review', label: '检查分镜', body: this.view() });
+      this.dialog = openDialog({
+        id: 'batchReviewDialog',
+        class: 'batch-review',
+        label: '检查分镜',
+        unsaved: false,
+        body: this.view(),
+      });
     const place = shot && this.shots ? this.shots.indexOf(shot) : -1;
     if (!shot || place < 0) return;
     this.page = Math.floor(place / PAGE_SIZE) + 1;

@@ -198,6 +198,7 @@ export function chooseBatchModel(
     const dialog = openDialog({
       id: 'batchModelDialog',
       label: '选择本次生成模型',
+      unsaved: false,
       body: <ModelForm {...question} choices={choices} first={first} initial={initial} answer={answer} />,
       onClose() {
         clearInterval(watch);

@@ -152,13 +152,14 @@ let opened: LocalFiles | null = null;
 
 function open(): LocalFiles {
   const files = new LocalFiles(() => dialog.open && dialog.update(view()));
-  const view = () => <View files={files} close={() => dialog.dismiss()} />;
-  const stopListening = onPageEvent(window, 'workspace:session-end', () => dialog.dismiss());
+  const view = () => <View files={files} close={() => dialog.close()} />;
+  const stopListening = onPageEvent(window, 'workspace:session-end', () => dialog.close());
   const dialog = openDialog({
     id: 'localFiles',
     label: '本地文件',
     class: 'works local-files',
     dismiss: 'escape',
+    unsaved: false,
     body: view(),
     busy: () => files.busy,
     onClose() {
