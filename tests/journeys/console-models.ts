@@ -115,7 +115,17 @@ async function saveUntouched(app: App, page: Frame): Promise<void> {
   await press(page, '[data-aspect="16:9"] button');
   const atEdge = { 'dialog [name=x]': '90', 'dialog [name=y]': '5', 'dialog [name=w]': '10', 'dialog [name=h]': '5' };
   await checkRefusal(app, page, atEdge, 'dialog [type=submit]', '横屏 16:9的范围不完整');
-  await closeDialog(page);
+  await press(page, 'dialog .close');
+  await press(page, '#siteConfirmDialog button', '放弃修改');
+  await page.waitForSelector('dialog[open]', { hidden: true });
+
+  await press(page, `[data-model="${MODEL}"] [data-action=edit]`);
+  await fill(page, { '#modelVariant-0-price': '0.9' });
+  await press(page, `[data-model="${MODEL}"] [data-action=edit]`);
+  await press(page, '#siteConfirmDialog button', '取消');
+  assert.equal(await valueIn(page, '#modelVariant-0-price'), '0.9');
+  await press(page, '#cancelModelBtn');
+  await press(page, '#siteConfirmDialog button', '放弃修改');
 }
 
 async function offerServices(app: App): Promise<void> {

@@ -185,7 +185,9 @@ async function signInAgain(app: App, page: Frame): Promise<void> {
   assert.equal(await valueIn(page, price), '9');
   await press(page, '#accountPricingDialog [type=submit]');
   await shows(page, '#accountPricingDialog .status-line', '调价已在别处修改');
-  await closeDialog(page, 'accountPricingDialog');
+  await press(page, '#accountPricingDialog .close');
+  await press(page, '#siteConfirmDialog button', '放弃修改');
+  await gone(page, '#accountPricingDialog');
   await onUser(page, 'demo', '调价');
   await page.waitForSelector(price);
   assert.equal(await valueIn(page, price), '');

@@ -56,9 +56,9 @@ function editNote(employees: Employees, employee: TeamEmployee): void {
   const dialog = openDialog({
     id: 'employeeNoteDialog',
     label: '编辑员工备注',
-    unsaved: false,
     body: body(),
     busy: () => saving,
+    unsaved: () => note !== (employee.teamNote ?? ''),
     dismiss: 'escape',
   });
 }

@@ -79,7 +79,14 @@ export function createLedger(team: TeamPage) {
       tools={<Button onClick={() => reload()}>刷新流水</Button>}
     >
       <MessageLine message={message} />
-      <Table label="团队流水" columns={COLUMNS} rows={shown.rows} keyOf={(_entry, index) => index} empty="暂无团队流水" />
+      <Table
+        label="团队流水"
+        columns={COLUMNS}
+        rows={shown.rows}
+        page={shown.page}
+        keyOf={(_entry, index) => index}
+        empty="暂无团队流水"
+      />
       <Pager page={shown.page} pages={shown.pages} onChange={reload}>
         {shown.pages ? undefined : '第 1 页'}
       </Pager>

@@ -114,7 +114,14 @@ export function createUsage(team: TeamPage) {
           <Figure label="当天使用金额" value={amountText(shown.summary.dayUsed)} note="已扣除该日消费的退款" />
           <Figure label="累计已用额度" value={amountText(shown.summary.totalUsed)} note="所选员工全部历史净消费" />
         </div>
-        <Table label="员工每日用量" columns={COLUMNS} rows={shown.rows} keyOf={row => row.username} empty="暂无员工用量记录" />
+        <Table
+          label="员工每日用量"
+          columns={COLUMNS}
+          rows={shown.rows}
+          page={query.page}
+          keyOf={row => row.username}
+          empty="暂无员工用量记录"
+        />
         <Pager
           page={query.page}
           pages={pages}

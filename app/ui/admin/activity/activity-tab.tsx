@@ -144,6 +144,7 @@ export function createActivityTab(admin: AdminConsole): ConsoleTab {
           label="创作使用记录"
           columns={columns}
           rows={list?.records ?? []}
+          page={page}
           keyOf={record => record.id}
           busy={reading}
           empty={list ? none : ''}

@@ -2,6 +2,7 @@
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { cut, isText } from '../../../rules/text.ts';
 import { Button } from '../../kit/design/button.tsx';
+import { changesIn } from '../../kit/design/dialog.tsx';
 import { latestRunOnly } from '../../kit/scope.ts';
 import { type Choices, controlsOf, failed, Group, plainChoices } from '../forms/controls.tsx';
 import type { AdminConsole } from '../frame/console.ts';
@@ -247,7 +248,7 @@ export function openInferenceEditor(admin: AdminConsole, { discoveryReady, saved
     class: 'medium',
     dismiss: 'escape',
     busy: () => saving,
-    unsaved: false,
+    unsaved: changesIn(form),
     content,
     onClose() {
       stopDiscovery();

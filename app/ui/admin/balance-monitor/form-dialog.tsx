@@ -10,13 +10,14 @@ interface FormDialogOptions {
   fields(): ComponentChildren;
   buttons(close: () => void): ComponentChildren;
   submit(): Promise<unknown>;
+  unsaved(): boolean;
   onClose?(): void;
 }
 
 /** A dialog with a form in which one operation runs at a time. A failure leaves it open with what was typed. */
 export function openFormDialog(
   monitor: BalanceMonitor,
-  { id, title, line, fields, buttons, submit, onClose }: FormDialogOptions,
+  { id, title, line, fields, buttons, submit, unsaved, onClose }: FormDialogOptions,
 ) {
   let busy = false;
   let message: Message | null = null;
@@ -56,7 +57,7 @@ export function openFormDialog(
     class: 'medium',
     dismiss: 'escape',
     busy: () => busy,
-    unsaved: false,
+    unsaved,
     onClose,
     content: close => ({ title, line, body: body(close) }),
   });

@@ -9,6 +9,7 @@ import { changesOrigin } from '../../kit/design/secret-field.tsx';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import { controlsOf } from '../forms/controls.tsx';
 import { creationIn } from '../forms/creation.ts';
+import { changesIn } from '../../kit/design/dialog.tsx';
 import { openFormDialog } from './form-dialog.tsx';
 import type { BalanceMonitor } from './monitor.ts';
 import { ADAPTERS, type BalanceMonitorEntry } from './records.ts';
@@ -201,6 +202,7 @@ export function openPlatformDialog(monitor: BalanceMonitor, entry?: BalanceMonit
     fields,
     buttons,
     submit,
+    unsaved: changesIn(form),
     // If adding a platform got no reply, the list shows whether it was added.
     onClose: () => creation.open && void monitor.refresh(),
   });

@@ -3,6 +3,7 @@ import { Failure } from '../../../rules/failure.ts';
 import { PUSHPLUS_URL } from '../../../rules/upstream-addresses.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { controlsOf } from '../forms/controls.tsx';
+import { changesIn } from '../../kit/design/dialog.tsx';
 import { openFormDialog } from './form-dialog.tsx';
 import type { BalanceMonitor } from './monitor.ts';
 import type { BalanceNotificationSettings } from './records.ts';
@@ -25,6 +26,7 @@ export function openNotificationDialog(monitor: BalanceMonitor, saved: BalanceNo
 
   const dialog = openFormDialog(monitor, {
     id: 'notificationDialog',
+    unsaved: changesIn(form),
     title: '微信提醒',
     line: '重要的事，微信告诉你',
     fields: () => (
@@ -71,6 +73,7 @@ export function openPluginDialog(monitor: BalanceMonitor): void {
   const { text, secret } = controlsOf(monitor, form);
   const dialog = openFormDialog(monitor, {
     id: 'pluginDialog',
+    unsaved: changesIn(form),
     title: '接入中转插件',
     fields: () => (
       <>

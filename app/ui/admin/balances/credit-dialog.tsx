@@ -140,7 +140,8 @@ export async function openCreditDialog(admin: AdminConsole, username: string, as
   const dialog = openConsoleDialog(admin, {
     id: 'creditDialog',
     busy: () => creditBusy,
-    unsaved: false,
+    // The note of an operation that was sent is kept.
+    unsaved: () => !open && form.note !== '',
     content(close) {
       const { locked, buttonText } = creditFormState();
       const preview = open

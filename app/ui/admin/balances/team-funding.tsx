@@ -129,7 +129,8 @@ export function openAgentFund(admin: AdminConsole, studio: string, tell: (messag
   const dialog = openConsoleDialog(admin, {
     id: 'agentFundDialog',
     busy: () => busy,
-    unsaved: false,
+    // The note of an operation that was sent is kept.
+    unsaved: () => !open && form.note !== '',
     content: close => ({
       title: '团队充值',
       line: '请核实已收款；此入口按实际充值入账并计算邀请奖励，赠送请使用余额调整',

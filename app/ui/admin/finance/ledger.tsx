@@ -60,6 +60,7 @@ export function createLedgerTab(admin: AdminConsole): ConsoleTab {
           label="余额流水"
           columns={columns}
           rows={list.reply()?.rows ?? []}
+          page={list.page()}
           keyOf={(_, index) => index}
           empty={list.emptyText()}
         />

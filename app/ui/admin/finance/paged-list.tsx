@@ -65,6 +65,7 @@ export function createPagedList<Reply extends PagedReply<unknown>>(
 
   return {
     reply: () => reply,
+    page: () => page,
     emptyText: () => (reply ? '暂无记录' : failed ? '未能读取记录' : '正在加载…'),
     load: () => load(),
     stop: loads.end,

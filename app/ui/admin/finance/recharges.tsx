@@ -70,6 +70,7 @@ export function createRechargeAuditTab(admin: AdminConsole): ConsoleTab {
           label="管理员充值记录"
           columns={columns}
           rows={list.reply()?.rows ?? []}
+          page={list.page()}
           keyOf={(_, index) => index}
           empty={list.emptyText()}
         />

@@ -3,6 +3,7 @@ import './notices.css';
 import { Button } from '../../kit/design/button.tsx';
 import { Checkbox } from '../../kit/design/checkbox.tsx';
 import { Field } from '../../kit/design/field.tsx';
+import { mayDiscard } from '../../kit/design/dialog.tsx';
 import type { AdminConsole, ConsoleTab } from '../frame/console.ts';
 import { type Message, StatusLine, submitting } from '../frame/parts.tsx';
 import type { Announcement } from '../frame/records.ts';
@@ -19,6 +20,10 @@ export function createAnnouncementTab(admin: AdminConsole): ConsoleTab {
   function edit(change: Partial<Announcement>): void {
     edited = { ...shown(), ...change };
     admin.redraw();
+  }
+
+  async function clear(): Promise<void> {
+    if (!edited || (await mayDiscard())) edit(EMPTY);
   }
 
   async function save(): Promise<void> {
@@ -87,7 +92,7 @@ export function createAnnouncementTab(admin: AdminConsole): ConsoleTab {
             <Button kind="primary" type="submit" id="saveAnnouncementBtn" disabled={!admin.data.announcement} busy={saving}>
               保存公告
             </Button>
-            <Button onClick={() => edit(EMPTY)}>清空公告</Button>
+            <Button onClick={clear}>清空公告</Button>
             <StatusLine id="announcementMsg" message={message} />
           </div>
         </form>

@@ -124,6 +124,7 @@ function createOrderList({ redraw, failure }: Page, request: PaymentRequest) {
           label="在线充值订单"
           columns={ORDER_COLUMNS}
           rows={list.orders ?? []}
+          page={page}
           keyOf={order => order.id}
           empty={emptyText}
         />

@@ -20,10 +20,11 @@ interface Sheet {
   id: string;
   eyebrow: string;
   title: string;
+  unsaved?: () => boolean;
   content(close: () => void): ComponentChildren;
 }
 
-function openSheet(phone: PhoneConsole, { id, eyebrow, title, content }: Sheet): void {
+function openSheet(phone: PhoneConsole, { id, eyebrow, title, unsaved, content }: Sheet): void {
   const close = () => dialog.close();
   const body = () => (
     <fieldset disabled={phone.busy}>
@@ -38,7 +39,7 @@ function openSheet(phone: PhoneConsole, { id, eyebrow, title, content }: Sheet):
   const dialog = openDialog({
     id,
     label: title,
-    unsaved: false,
+    unsaved: unsaved ?? false,
     body: body(),
     busy: () => phone.busy,
     onClose: () => phone.dialogs.delete(dialog),
@@ -113,6 +114,7 @@ export function openAdjustment(phone: PhoneConsole, user: UserAccount, mode: 'ad
     id: 'adjustDialog',
     eyebrow: '用户余额',
     title: mode === 'add' ? '增加余额' : '扣减余额',
+    unsaved: () => form.note !== '',
     content: () => (
       <form onSubmit={submitting(check)}>
         <div>

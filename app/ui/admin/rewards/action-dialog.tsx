@@ -186,9 +186,9 @@ export function openAction(
     id: 'rewardActionDialog',
     class: 'console-dialog',
     label: ACTIONS[action].title,
-    unsaved: false,
     body: body(),
     busy: () => busy,
+    unsaved: () => !journal.read() && form.reason !== '',
     onClose() {
       accounting.signal.removeEventListener('abort', dialog.finish);
       // If the outcome is unknown, the account's records show whether the action was booked.

@@ -263,6 +263,7 @@ export function createTasksTab(admin: AdminConsole): ConsoleTab {
       bodyId="taskRows"
       columns={columns()}
       rows={monitor.rows}
+      page={monitor.tasksPage}
       keyOf={(row, index) => taskSelectionId(row) || index}
       rowAttributes={row => ({ 'data-task': taskSelectionId(row) })}
       selected={isSelected}

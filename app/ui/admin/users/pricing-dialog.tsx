@@ -146,7 +146,7 @@ export function openAccountPricing(admin: AdminConsole, username: string): void 
     id: 'accountPricingDialog',
     closeLabel: '关闭调价',
     busy: () => saving,
-    unsaved: false,
+    unsaved: () => isChanged(draft),
     onClose() {
       if (admin.signal.aborted && isChanged(draft)) drafts.set(username, draft);
     },

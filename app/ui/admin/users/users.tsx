@@ -90,6 +90,7 @@ export function createUsersTab(admin: AdminConsole): ConsoleTab {
       bodyId="userRows"
       columns={columns}
       rows={users.slice((usersPage - 1) * PAGE_SIZE, usersPage * PAGE_SIZE)}
+      page={usersPage}
       keyOf={user => user.username}
       rowAttributes={user => ({ 'data-user': user.username })}
       empty={emptyText()}

@@ -1,5 +1,6 @@
 // A table for many records, and the pager below it. Rows are keyed, so a refresh keeps the focus and the scroll position.
 import type { ComponentChildren, VNode } from 'preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Button } from './button.tsx';
 
 export interface Column<Row> {
@@ -27,6 +28,8 @@ interface TableProps<Row> {
   /** Shown while there are no rows, for example "loading" or an error. */
   empty: ComponentChildren;
   busy?: boolean;
+  /** The page that the rows belong to. Another page is shown from its first row on. */
+  page?: number;
   selected?(row: Row): boolean;
   rowAttributes?(row: Row): Record<string, string | undefined>;
   id?: string;
@@ -44,11 +47,17 @@ const firstLine = <Row,>(columns: readonly Column<Row>[]) =>
     .join(' ');
 
 export function Table<Row>(props: TableProps<Row>): VNode {
-  const { label, columns, rows, keyOf, empty, busy, selected, rowAttributes, id, bodyId } = props;
+  const { label, columns, rows, keyOf, empty, busy, page, selected, rowAttributes, id, bodyId } = props;
+  const head = useRef<HTMLTableSectionElement>(null);
+  const shownPage = useRef(page);
+  useLayoutEffect(() => {
+    if (page !== shownPage.current) head.current?.scrollIntoView({ block: 'nearest' });
+    shownPage.current = page;
+  }, [page]);
   return (
     <div class={`table-wrap ${props.class ?? ''}`} style={{ '--columns': firstLine(columns) }}>
       <table class="table" id={id} aria-label={label} aria-busy={busy || undefined}>
-        <thead>
+        <thead ref={head}>
           <tr>
             {columns.map((column, index) => (
               <th

@@ -140,7 +140,7 @@ export function openProviderKeyStats(admin: AdminConsole, provider: UpstreamProv
     class: 'wide',
     dismiss: 'escape',
     busy: () => saving,
-    unsaved: false,
+    unsaved: rotation.unsaved,
     content: () => ({
       title: replacing ? '更换 Key' : 'Key 使用记录',
       line: provider.name,

@@ -111,5 +111,5 @@ export function createRotation(admin: AdminConsole, provider: UpstreamProvider) 
     </section>
   );
 
-  return { View, read };
+  return { View, read, unsaved: () => unsaved };
 }

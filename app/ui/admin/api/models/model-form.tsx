@@ -10,6 +10,7 @@ import type {
   VideoModelSettings,
 } from '../../../../rules/video-models.ts';
 import { Button } from '../../../kit/design/button.tsx';
+import { changesIn, mayDiscard } from '../../../kit/design/dialog.tsx';
 import { controlsOf, done, failed, Group } from '../../forms/controls.tsx';
 import type { AdminConsole } from '../../frame/console.ts';
 import { MODELS_PATH } from '../../frame/data.ts';
@@ -84,6 +85,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
   const modelApis = () => admin.data.apis ?? [];
   const mask = createMaskMode(admin);
   let draft = modelDraftOf(undefined, []);
+  let isChanged = changesIn(draft);
   /** The key of the form's fields. A new key folds the sections of the form again. */
   let fills = 0;
   let open = false;
@@ -97,8 +99,12 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
     admin.redraw();
   }
 
+  /** Asks before the operator's changes in the form are replaced. */
+  const mayReplace = async (): Promise<boolean> => !isChanged() || mayDiscard();
+
   function fillModelForm(next?: ModelDraft): void {
     draft = next ?? modelDraftOf(undefined, modelApis());
+    isChanged = changesIn(draft);
     fills += 1;
     open = cancellable = Boolean(next);
     void mask.loadMode(draft.originalId);
@@ -116,8 +122,14 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
     if (!admin.data.apis) return;
     const choice = providerChoice(draft.apiConfigId || fallback, modelApis());
     if (choice === draft.apiConfigId) return;
+    const isUntouched = !isChanged();
     draft.apiConfigId = choice;
     changed('apiConfigId');
+    if (isUntouched) isChanged = changesIn(draft);
+  }
+
+  async function cancel(): Promise<void> {
+    if (await mayReplace()) fillModelForm();
   }
 
   async function saveModelEntry(): Promise<void> {
@@ -215,7 +227,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
           <Button kind="primary" id="saveModelBtn" busy={saving} onClick={saveModelEntry}>
             保存模型
           </Button>
-          <Button id="cancelModelBtn" hidden={!cancellable} onClick={() => fillModelForm()}>
+          <Button id="cancelModelBtn" hidden={!cancellable} onClick={cancel}>
             取消编辑
           </Button>
           <StatusLine id="modelMsg" message={message} />
@@ -238,11 +250,14 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
     );
   }
 
-  const edit = (model: VideoModelCatalogEntry) => fillModelForm(modelDraftOf(model, modelApis()));
+  const fillFrom = (model: VideoModelCatalogEntry) => fillModelForm(modelDraftOf(model, modelApis()));
 
   return {
     View,
-    edit,
+    mayReplace,
+    async edit(model: VideoModelCatalogEntry): Promise<void> {
+      if (await mayReplace()) fillFrom(model);
+    },
     forget() {
       mask.forget();
       message = null;
@@ -252,7 +267,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
     offerProvider: (provider: UpstreamProvider) => keepProviderChoice(String(provider.id)),
 
     editDiscovered(model: VideoModelCatalogEntry, item: DiscoveredModel): void {
-      edit(refreshedModel(model, item));
+      fillFrom(refreshedModel(model, item));
       focusDue = true;
     },
 

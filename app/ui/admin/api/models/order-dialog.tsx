@@ -23,6 +23,8 @@ export async function openModelOrder(admin: AdminConsole, saved: (notice: string
   let saving = false;
   let refusal: Message | null = null;
 
+  const isChanged = () => order.some((model, index) => model !== models[index]);
+
   function move(index: number, step: number, button: HTMLElement): void {
     const [model, neighbour] = [order[index], order[index + step]];
     if (!model || !neighbour) return;
@@ -87,7 +89,7 @@ export async function openModelOrder(admin: AdminConsole, saved: (notice: string
   }
 
   function content(close: () => void) {
-    const changed = order.some((model, index) => model !== models[index]);
+    const changed = isChanged();
     const state = changed ? '顺序已调整，尚未保存。' : '当前为已保存的顺序。';
     const body = (
       <>
@@ -113,7 +115,7 @@ export async function openModelOrder(admin: AdminConsole, saved: (notice: string
     class: 'medium',
     dismiss: 'escape',
     busy: () => saving,
-    unsaved: false,
+    unsaved: isChanged,
     content,
   });
   dialog.element.querySelector<HTMLElement>('button:enabled')?.focus();

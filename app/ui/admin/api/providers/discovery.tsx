@@ -75,7 +75,8 @@ export function createDiscovery(admin: AdminConsole, form: ModelForm) {
     }
 
     /** Looks the model up in the current catalog, which may have changed since the row was drawn. */
-    function pick(item: DiscoveredModel, choice: { createNew?: boolean; localId?: string }): void {
+    async function pick(item: DiscoveredModel, choice: { createNew?: boolean; localId?: string }): Promise<void> {
+      if (!(await form.mayReplace())) return;
       const { candidate, existing } = resolveDiscoveredModel(item, context(), choice);
       if (choice.localId && !existing) {
         admin.redraw();

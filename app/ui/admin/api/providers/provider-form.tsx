@@ -3,6 +3,7 @@ import type { VNode } from 'preact';
 import { Failure } from '../../../../rules/failure.ts';
 import type { UpstreamProvider } from '../../../../rules/video-models.ts';
 import { Button } from '../../../kit/design/button.tsx';
+import { changesIn } from '../../../kit/design/dialog.tsx';
 import { controlsOf, failed, Group, unfoldWrongField } from '../../forms/controls.tsx';
 import { creationIn } from '../../forms/creation.ts';
 import type { AdminConsole } from '../../frame/console.ts';
@@ -220,7 +221,7 @@ export function createProviderForm(admin: AdminConsole, saved: (provider: Upstre
       id: 'providerEditDialog',
       class: 'wide',
       dismiss: 'escape',
-      unsaved: false,
+      unsaved: changesIn(entry.draft),
       content: close => ({
         title: '编辑 Provider',
         line: 'API Key 留空保持原值，填写后用于新任务；技术字段收在高级设置中。',

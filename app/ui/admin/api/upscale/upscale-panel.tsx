@@ -9,6 +9,7 @@ import { Field } from '../../../kit/design/field.tsx';
 import { changesOrigin } from '../../../kit/design/secret-field.tsx';
 import { Select } from '../../../kit/design/select.tsx';
 import { latestRunOnly } from '../../../kit/scope.ts';
+import { mayDiscard } from '../../../kit/design/dialog.tsx';
 import { controlsOf, done, failed, Group, optionsOf, plainChoices } from '../../forms/controls.tsx';
 import type { AdminConsole } from '../../frame/console.ts';
 import { Fold, type Message, StatusLine, submitting } from '../../frame/parts.tsx';
@@ -130,6 +131,11 @@ export function createUpscalePanel(admin: AdminConsole) {
       message = failure(error, '独立视频超分配置界面已就绪；请更新配套服务端后保存。');
     }
     admin.redraw();
+  }
+
+  async function reload(): Promise<void> {
+    const isChanged = JSON.stringify(draft) !== JSON.stringify(draftOf(saved));
+    if (!isChanged || (await mayDiscard())) await load();
   }
 
   async function save(): Promise<void> {
@@ -281,7 +287,7 @@ export function createUpscalePanel(admin: AdminConsole) {
             <Button kind="primary" type="submit" disabled={!available}>
               保存视频超分 API
             </Button>
-            <Button onClick={load}>重新加载</Button>
+            <Button onClick={reload}>重新加载</Button>
             <StatusLine id="upscaleServiceMsg" message={message} />
           </div>
         </Group>

@@ -204,7 +204,7 @@ export async function openModelWatermark(admin: AdminConsole, model: { id: strin
     class: 'wide',
     dismiss: 'escape',
     busy: () => saving,
-    unsaved: false,
+    unsaved: () => unsaved,
     content: () => ({ title: '视频自动去水印', line: policy.modelName, body: body() }),
     onClose() {
       chooseSample();
