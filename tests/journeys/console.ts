@@ -62,6 +62,40 @@ async function changeBalanceAndPrices(page: Frame): Promise<void> {
   await closeDialog(page, 'accountPricingDialog');
 }
 
+async function keepTypedPrice(app: App): Promise<void> {
+  let page = await app.frame('admin');
+  await onUser(page, 'linxi', '调价');
+  await enter(page, `[data-price="${PRICE_KEY}"]`, '0.9');
+  const video = await app.open('video');
+  await video.$eval('#authLogoutBtn', button => (button as HTMLElement).click());
+  await press(video, '#siteConfirmDialog button', '继续创作');
+  page = await app.open('admin');
+  await press(page, '#accountPricingDialog .close');
+  await press(page, '#siteConfirmDialog button', '取消');
+  assert.equal(await page.$eval(`[data-price="${PRICE_KEY}"]`, field => (field as HTMLInputElement).value), '0.9');
+  await enter(page, `[data-price="${PRICE_KEY}"]`, '0.123');
+  await closeDialog(page, 'accountPricingDialog');
+}
+
+/** The next page of a list begins with its first row, although the user has scrolled down to the pager. */
+async function turnPage({ cloud }: App, page: Frame): Promise<void> {
+  const { accounts } = cloud.inside.accounts;
+  const linxi = accounts.get('linxi');
+  assert(linxi);
+  for (let number = 0; number < 30; number++) accounts.set(`extra${number}`, { ...linxi, username: `extra${number}` });
+  await press(page, '#pageRefreshBtn');
+  await enter(page, '#userSearchInput', '');
+  await shows(page, '#page-users .pager', '第 1 / 2 页');
+  const scrolled = () => page.$eval('#page-users .table-wrap', list => list.scrollTop);
+  await page.$eval('#page-users .table-wrap', list => list.scrollTo(0, list.scrollHeight));
+  assert(await scrolled());
+  await press(page, '#page-users .pager button', '下一页');
+  await shows(page, '#page-users .pager', '第 2 / 2 页');
+  assert.equal(await scrolled(), 0);
+  for (let number = 0; number < 30; number++) accounts.delete(`extra${number}`);
+  await press(page, '#pageRefreshBtn');
+}
+
 async function publishNotices(app: App, page: Frame): Promise<void> {
   const refused = app.cloud.arm('refuse', { match: { path: '/api/admin/announcement' }, status: 429 });
   await chooseTab(page, 'announcement');
@@ -172,6 +206,8 @@ export default {
     await shows(page, '#overviewRefreshStatus', '最近更新');
     await shows(page, '#admins', '2');
     await changeBalanceAndPrices(page);
+    await keepTypedPrice(app);
+    await turnPage(app, page);
     await publishNotices(app, page);
     tell('the super administrator recharged a user, set a price, and published an announcement and a contact code');
 

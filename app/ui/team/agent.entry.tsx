@@ -8,6 +8,7 @@ import { Figure, failed, MessageLine, NO_MESSAGE } from '../kit/account/account-
 import { installRecharge } from '../kit/account/recharge/index.tsx';
 import { Button } from '../kit/design/button.tsx';
 import { Blank } from '../kit/design/marks.tsx';
+import { maySignOut } from '../kit/page/sign-out.ts';
 import { EmployeeForm } from './employee-form.tsx';
 import { EmployeeTable } from './employee-table.tsx';
 import { Employees } from './employees.ts';
@@ -93,6 +94,7 @@ async function refresh(): Promise<void> {
 }
 
 async function signOut(): Promise<void> {
+  if (!(await maySignOut())) return;
   await request('/auth/logout', { method: 'POST' });
   if (window.RozudovuWorkspace) window.RozudovuWorkspace.resetSession();
   else location.assign('/');

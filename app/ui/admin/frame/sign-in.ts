@@ -2,6 +2,7 @@
 import { onPageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { RozudovuMedia } from '../../kit/media/media-compat.ts';
+import { maySignOut } from '../../kit/page/sign-out.ts';
 import { AdminConsole, type Administrator, type TabFactories } from './console.ts';
 import type { TabKey } from './page-info.ts';
 import { request, SESSION_PATH, statusOf } from './request.ts';
@@ -127,6 +128,7 @@ export function createSignIn(factories: TabFactories, draw: () => void): SignIn 
     },
 
     async logout() {
+      if (!(await maySignOut())) return;
       await request('/auth/logout', { method: 'POST' });
       if (window.RozudovuWorkspace) window.RozudovuWorkspace.resetSession();
       else showLogin();

@@ -1,6 +1,7 @@
 // A dialog that opens over the page. It keeps the keyboard inside, stays open while work is running, and gives the focus back
 // when it closes.
 import { type ComponentChildren, render, type VNode } from 'preact';
+import { isDiscarding } from '../page/restart.ts';
 import { Button } from './button.tsx';
 
 export interface DialogOptions {
@@ -139,9 +140,15 @@ export function openDialog(options: DialogOptions): OpenDialog {
   let state: 'open' | 'asking' | 'closed' = 'open';
 
   const update = (body: ComponentChildren) => render(body, element);
+  const isUnsaved = () => options.unsaved !== false && options.unsaved();
+  /** The page isn't closed, and the user isn't signed out, without a question. */
+  const holdPage = (event: Event) => {
+    if (isUnsaved() && !isDiscarding()) event.preventDefault();
+  };
   const finish = () => {
     if (state === 'closed') return;
     state = 'closed';
+    window.removeEventListener('beforeunload', holdPage);
     // While the dialog disappears it takes no more input: a second Enter would act a second time.
     element.inert = true;
     void playCloseAnimation(element).then(() => {
@@ -162,8 +169,8 @@ export function openDialog(options: DialogOptions): OpenDialog {
   };
   const close = () => {
     if (state !== 'open' || options.busy?.()) return;
-    if (options.unsaved === false || !options.unsaved()) finish();
-    else void askAndClose();
+    if (isUnsaved()) void askAndClose();
+    else finish();
   };
   const dismiss = () => {
     if (options.dismiss === 'refused' || state !== 'open' || options.busy?.()) return;
@@ -191,6 +198,7 @@ export function openDialog(options: DialogOptions): OpenDialog {
   update(options.body);
   document.body.append(element);
   element.showModal();
+  window.addEventListener('beforeunload', holdPage);
   const focus = holdFocus(element);
   return {
     close,

@@ -4,6 +4,7 @@ import { pageEvent } from '../../../rules/events.ts';
 import { messageOf } from '../../../rules/failure.ts';
 import { rewardDevice } from '../../kit/account/reward-device.ts';
 import { clear as clearMedia } from '../../kit/media/media-compat.ts';
+import { maySignOut } from '../../kit/page/sign-out.ts';
 import { restoreTheme } from '../../kit/page/theme.ts';
 import { RequestFailure } from '../../kit/request.ts';
 import { element } from '../elements.ts';
@@ -219,6 +220,7 @@ async function showSignedOut(): Promise<void> {
 }
 
 export async function logoutAuth(): Promise<void> {
+  if (!(await maySignOut())) return;
   clearMedia();
   try {
     await signOut();

@@ -244,7 +244,14 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
   function View(): VNode {
     keepProviderChoice();
     return (
-      <Fold id="modelForm" class="card" title={draft.originalId ? '编辑模型' : '新增模型'} open={open} onToggle={toggle}>
+      <Fold
+        id="modelForm"
+        class="card"
+        title={draft.originalId ? '编辑模型' : '新增模型'}
+        open={open}
+        onToggle={toggle}
+        data-unsaved={String(isChanged())}
+      >
         {open && <Fields key={fills} />}
       </Fold>
     );
