@@ -70,6 +70,8 @@ export function openReleaseCenter({ bridge, info, preview, onPublished }: Center
     ...{ kind: 'app', version: '', notes: '', size: '', downloadUrl: '', updateMode: 'optional' },
     ...{ minClientVersion: info.version, catalog: promptCatalog(), promptKey: 'style:film' },
   };
+  /** The form as it was last read or saved. */
+  let kept = form;
   let published: Published | null = null;
   let draft: Draft | null = null;
   /** The installer of a loaded draft. Its hashes and signature are valid until one of the fields that they cover changes. */
@@ -115,6 +117,7 @@ export function openReleaseCenter({ bridge, info, preview, onPublished }: Center
     const { kind, release } = collected;
     const { revision, mutationId } = identity;
     draft = (await bridge.saveDraft({ kind, release, revision, mutationId })) as Draft;
+    kept = form;
     return draft;
   }
   const saveDraft = (collected: Collected): Promise<Draft> =>
@@ -134,6 +137,7 @@ export function openReleaseCenter({ bridge, info, preview, onPublished }: Center
       change({ kind, version, notes, size, downloadUrl, updateMode });
       prepared = release;
     }
+    kept = form;
   }
 
   async function readPublished(): Promise<void> {
@@ -247,7 +251,7 @@ export function openReleaseCenter({ bridge, info, preview, onPublished }: Center
     class: 'release-center',
     dismiss: 'escape',
     busy: () => actions.busy,
-    unsaved: false,
+    unsaved: () => JSON.stringify(form) !== JSON.stringify(kept),
     body: <Body />,
     onClose() {
       open = null;
