@@ -73,12 +73,20 @@ export function createAddDialog(host: AssetHost, work: CatalogWork) {
   let opened = work.snapshot();
   let episodeTitle = '';
   let status = NO_STATUS;
+  let newAssetPrompt = '';
+  /** The prompts that the user has typed: for a version, by the id of its base, and for a new asset without an id. */
+  const typed = new Map<string | undefined, string>();
+  const baseOf = ({ mode, baseId }: Pick<Form, 'mode' | 'baseId'>) => (mode === 'new' ? undefined : baseId);
+  const givenPrompt = (base: string | undefined) => catalogOf(host).find(asset => asset.id === base)?.prompt ?? newAssetPrompt;
+  const written = () =>
+    [form.versionName, form.name, form.gender, form.role, form.age].some(Boolean) ||
+    [...typed].some(([base, prompt]) => prompt !== givenPrompt(base));
   const dialog = panelDialog(view, {
-    unsaved: false,
     id: 'studioAddAsset',
     label: '添加资产',
     class: 'wide single',
     busy: () => work.busy,
+    unsaved: written,
   });
 
   function set(fields: Partial<Form>): void {
@@ -86,12 +94,15 @@ export function createAddDialog(host: AssetHost, work: CatalogWork) {
     dialog.redraw();
   }
 
-  /** Fills the fields from the chosen version, unless the user is creating a new asset. */
+  /** A version begins with the prompt of its base, and never shows what was typed for another asset. */
   function choose(fields: Pick<Partial<Form>, 'mode' | 'baseId'>): void {
-    const { mode, baseId } = { ...form, ...fields };
-    const base = mode === 'new' ? undefined : catalogOf(host).find(asset => asset.id === baseId);
-    const { kind, name, prompt, gender = '', role = '', age = '' } = base ?? form;
-    set({ ...fields, kind, name, prompt, gender, role, age });
+    const base = baseOf({ ...form, ...fields });
+    set({ ...fields, prompt: typed.get(base) ?? givenPrompt(base) });
+  }
+
+  function typePrompt(prompt: string): void {
+    typed.set(baseOf(form), prompt);
+    set({ prompt });
   }
 
   function open(base?: StudioAsset): void {
@@ -101,10 +112,12 @@ export function createAddDialog(host: AssetHost, work: CatalogWork) {
     episodeTitle = work.episode().title;
     const [preset, , description] = olderPreset(requireDraft(host));
     const { filter } = host.view;
+    newAssetPrompt = preset === 'none' ? '' : `${description}。\n`;
+    typed.clear();
     form = {
       ...BLANK,
       kind: filter === 'all' ? 'character' : filter,
-      prompt: preset === 'none' ? '' : `${description}。\n`,
+      prompt: newAssetPrompt,
       baseId: catalogOf(host)[0]?.id ?? '',
     };
     status = NO_STATUS;
@@ -179,7 +192,7 @@ export function createAddDialog(host: AssetHost, work: CatalogWork) {
                 placeholder="填写外观、材质、构图等要求"
                 value={form.prompt}
                 disabled={disabled}
-                onInput={event => set({ prompt: event.currentTarget.value })}
+                onInput={event => typePrompt(event.currentTarget.value)}
               />
             </Field>
           )}
@@ -206,7 +219,7 @@ export function createAddDialog(host: AssetHost, work: CatalogWork) {
       status = next;
     },
     update: dialog.redraw,
-    unsaved: () => dialog.isOpen && form.name.trim() !== '',
+    unsaved: () => dialog.isOpen && written(),
     close: dialog.finish,
   };
 }

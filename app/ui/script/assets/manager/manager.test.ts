@@ -56,14 +56,26 @@ it('removes an asset from one episode only, and refuses while a request is unans
   expect(labels()).toHaveLength(3);
 });
 
-it('adds an asset by hand, but refuses a second one with the same name', async () => {
+it('adds an asset by hand with its own text, but refuses a second one with the same name', async () => {
   const { labels } = series();
   await press('＋ 关联／新建资产');
   type('#studioAddAsset [name="name"]', '裴青');
   await press('保存并关联「第1集」');
   await shows('全剧已有同类同名资产');
-  await press('添加方式');
-  await press('新建换装／状态版本');
+  const prompt = () => document.querySelector<HTMLTextAreaElement>('#studioAddAsset textarea')?.value;
+  type('#studioAddAsset textarea', '长剑');
+  for (const [list, choice, shown, typed] of [
+    ['添加方式', '新建换装', '林雪的样子', '林雪的样子'],
+    ['已有资产版本', '裴青', '裴青的样子', '青衣'],
+    ['添加方式', '新建全剧资产', '长剑', '长剑'],
+    ['添加方式', '新建换装', '青衣', '青衣'],
+    ['已有资产版本', '林雪', '林雪的样子', '林雪的样子'],
+  ] as const) {
+    await press(list);
+    await press(choice);
+    expect(prompt()).toBe(shown);
+    type('#studioAddAsset textarea', typed);
+  }
   type('[name="versionName"]', '红衣');
   await press('保存并关联');
   await shows('该资产已有同名版本，请换一个版本名称');
