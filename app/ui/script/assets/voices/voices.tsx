@@ -57,6 +57,10 @@ export function createStudioVoices(host: AssetHost) {
   const characters = () => assetsInView(host).filter(asset => asset.kind === 'character');
   const directionOf = (character: StudioAsset): VoiceDirection =>
     edits.get(character) ?? { voiceText: character.voiceText ?? '', voiceSpeed: character.voiceSpeed ?? 1 };
+  const unsaved = () =>
+    [...edits].some(
+      ([{ voiceText = '', voiceSpeed = 1 }, edit]) => edit.voiceText !== voiceText || edit.voiceSpeed !== voiceSpeed,
+    );
 
   function say(text: string, error = false): void {
     status = { text, error };
@@ -273,7 +277,7 @@ export function createStudioVoices(host: AssetHost) {
     open,
     setLibrary,
     update: dialog.redraw,
-    unsaved: () => actions.busy || (dialog.isOpen && edits.size > 0),
+    unsaved: () => actions.busy || (dialog.isOpen && unsaved()),
     close(): void {
       disposed = true;
       dialog.finish();
