@@ -109,11 +109,13 @@ function validateRunPlan(scope: string, plan: unknown): void {
 }
 
 function validateSettings(settings: Partial<StudioSettings>): void {
-  const { extractionTemplates, extractionStyleRef } = settings;
+  const { extractionTemplates, ownTemplates, extractionStyleRef } = settings;
   const isMarker = (marker: unknown) => absentOr(marker, text => isOneLine(text, MARKER_LIMIT));
   must(absentOrOneOf(settings.extractionKind, ASSET_KINDS), '请选择人物、场景或道具');
-  must(absentOrRecord(extractionTemplates, isAssetKind), '分类提取模板无效');
-  for (const template of Object.values(extractionTemplates ?? {})) validateExtractionTemplate(template);
+  const areTemplatesOf = (kind: string, templates: unknown) => isAssetKind(kind) && Array.isArray(templates);
+  must(absentOrRecord(extractionTemplates, isAssetKind) && absentOrRecord(ownTemplates, areTemplatesOf), '分类提取模板无效');
+  const templates = [extractionTemplates, ownTemplates].flatMap(byKind => Object.values(byKind ?? {}).flat());
+  for (const template of templates) validateExtractionTemplate(template);
   must(
     absentOrOneOf(settings.extractionSource, SOURCES) &&
       absentOrText(settings.extractionInstructions, TEMPLATE_LIMIT) &&
@@ -121,7 +123,7 @@ function validateSettings(settings: Partial<StudioSettings>): void {
     '资产提取设置无效',
   );
   if (extractionStyleRef) validateStyleRef(extractionStyleRef);
-  validateStyleChoice(settings.styleChoice);
+  for (const style of [settings.styleChoice, settings.ownStyle]) validateStyleChoice(style);
   must(
     STYLE_CATALOG.some(style => style.id === settings.style) &&
       isOneOf(settings.ratio, RATIOS) &&

@@ -58,11 +58,13 @@ export function studioSettings(draft: Settled, kind?: AssetKind): StudioSettings
   return withoutAbsent<StudioSettings>({
     style: stored.style || 'none',
     styleChoice: stored.styleChoice,
+    ownStyle: stored.ownStyle,
     ratio: stored.ratio || '9:16',
     scope: options?.scope || stored.scope || 'all',
     extractionKind: stored.extractionKind || undefined,
     extractionOptions: stored.extractionOptions || undefined,
     extractionTemplates: stored.extractionTemplates || undefined,
+    ownTemplates: stored.ownTemplates,
     extractionSource: options?.extractionSource || stored.extractionSource || 'script',
     // Each kind has its own selection. The copy at the top level can't be used: it belongs to the kind that was saved last.
     extractionShotIds: options?.extractionShotIds,

@@ -53,10 +53,14 @@ export interface ManualRules {
 export interface StudioSettings extends ExtractionOptions {
   style: string;
   styleChoice?: StyleChoice | null;
+  /** The user's own style while a public one is chosen. */
+  ownStyle?: StyleChoice;
   ratio: string;
   extractionKind?: AssetKind;
   extractionOptions?: ByKind<ExtractionOptions>;
   extractionTemplates?: ByKind<ExtractionTemplate>;
+  /** Templates that the user wrote or uploaded, and that aren't chosen now. */
+  ownTemplates?: ByKind<ExtractionTemplate[]>;
   extractionInstructions: string;
   extractionConfigVersion?: 1;
   extractionStyleRef?: StyleRef | null;

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { storedKeys } from '../../../../rules/stored-keys.ts';
+import { validateStudioState } from '../../core/draft-validation.ts';
 import { studioSettings } from '../../core/settings.ts';
 import type { StudioBatch, StudioEpisode, StudioStageSnapshot } from '../../core/types.ts';
 import { draftWith, item, press, showPanels, shows, type } from '../test-studio.tsx';
@@ -81,4 +82,32 @@ it('accepts a valid template from the Skills or the editor, and refuses an inval
   draft.selected = 0;
   await press('保存提示词');
   expect(template()?.source).toBe('admin');
+});
+
+it('keeps each prompt that the user wrote or uploaded, until the user edits it', async () => {
+  const draft = draftWith([]);
+  const studio = () => draft.studio!;
+  const write = async (prompt: string) => {
+    await press('调整提示词');
+    type('#studioExtractionSettings textarea', prompt);
+    await press('保存提示词');
+  };
+  const choose = async (template: string) => {
+    await press('当前类型提取模板');
+    await press(template);
+  };
+  studio().extractionTemplates = { character: file };
+  const { host } = showPanels(draft);
+  host.view.filter = 'character';
+  await choose('默认模板');
+  await write('只找人');
+  await write('只找主角');
+  await choose('默认模板');
+  await write('只找配角');
+  expect(studio().ownTemplates?.character?.map(({ prompt }) => prompt)).toEqual(['只找主角', '文件的']);
+  await choose('文件：文件的');
+  expect(studio().extractionTemplates).toEqual({ character: file });
+  expect(studio().ownTemplates?.character?.map(({ prompt }) => prompt)).toEqual(['只找配角', '只找主角']);
+  await press('人物');
+  expect(() => validateStudioState(structuredClone(draft), 'inn')).not.toThrow();
 });

@@ -4,6 +4,7 @@ import type { ComponentChildren, VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { ASSET_KINDS } from '../../../../rules/asset-kinds.ts';
 import { PROMPT_FILE_ACCEPT } from '../../../../rules/prompt-files.ts';
+import { cut } from '../../../../rules/text.ts';
 import { FileButton } from '../../../kit/design/file-button.tsx';
 import { Button } from '../../../kit/design/button.tsx';
 import { Checkbox } from '../../../kit/design/checkbox.tsx';
@@ -90,16 +91,20 @@ function TemplateRow({ panel, settings, kind }: KindProps): VNode {
   const saved = savedTemplate(settings, kind);
   const ofStyle = styleExtractionTemplate(settings, kind);
   const own = saved?.source === 'admin' ? undefined : saved;
+  const unused = settings.ownTemplates?.[kind] ?? [];
   const options = [
     { value: 'default', label: panel.templateName(kind) || `默认模板 · 后台${extractionLabel(kind)}提取` },
     ...(ofStyle ? [{ value: 'style', label: ofStyle.name }] : []),
     ...(own ? [{ value: 'saved', label: own.name }] : []),
+    ...unused.map(({ name, prompt }, index) => ({ value: `${index}`, label: `${name}：${cut(prompt.trim(), 24)}` })),
   ];
   const withoutOwn = ofStyle && !saved ? 'style' : 'default';
   const disabled = panel.locked();
   const choose = (value: string) => {
     if (value === 'default') void panel.useDefault();
     if (value === 'style') void panel.followStyle();
+    const template = unused[Number(value)];
+    if (template) void panel.useOwn(template);
   };
   return (
     <div class="row extraction-template">

@@ -18,7 +18,9 @@ import { createTemplateDialog } from './template-dialog.tsx';
 
 const CHANGED = '项目或提取类型已变化，请重新选择';
 
-type SettingsChange = Partial<ExtractionOptions & Pick<StudioSettings, 'extractionKind' | 'extractionTemplates'>>;
+type SettingsChange = Partial<
+  ExtractionOptions & Pick<StudioSettings, 'extractionKind' | 'extractionTemplates' | 'ownTemplates'>
+>;
 
 interface Snapshot {
   place: Scope;
@@ -89,14 +91,20 @@ export function createExtractionSettings(host: AssetHost, templateName: (kind: A
     }
   }
 
-  /** Without a template, removes the one that the user has chosen for this kind. */
-  function saveTemplate(taken: Snapshot, template: ExtractionTemplate | undefined): Promise<boolean> {
-    const extractionTemplates = { ...host.draft()?.studio?.extractionTemplates };
-    if (template) {
-      validateExtractionTemplate(template);
-      extractionTemplates[taken.kind] = template;
-    } else delete extractionTemplates[taken.kind];
-    return apply(taken, { extractionTemplates });
+  /**
+   * Without a template, the kind follows the art style again. A replaced template that exists nowhere else stays in the list.
+   * One that was `edited` doesn't.
+   */
+  function saveTemplate(taken: Snapshot, template?: ExtractionTemplate, edited = false): Promise<boolean> {
+    const { extractionTemplates: chosen = {}, ownTemplates = {} } = host.draft()?.studio ?? {};
+    const { [taken.kind]: replaced, ...others } = chosen;
+    if (template) validateExtractionTemplate(template);
+    const isOwn = replaced?.source === 'custom' || replaced?.source === 'file';
+    const own = [...(isOwn && !edited ? [replaced] : []), ...(ownTemplates[taken.kind] ?? [])];
+    return apply(taken, {
+      extractionTemplates: { ...others, ...(template && { [taken.kind]: template }) },
+      ownTemplates: { ...ownTemplates, [taken.kind]: own.filter(one => one.prompt !== template?.prompt) },
+    });
   }
 
   async function attempt(action: () => unknown): Promise<void> {
@@ -115,7 +123,10 @@ export function createExtractionSettings(host: AssetHost, templateName: (kind: A
     maxCharacters: TEMPLATE_LIMIT,
     apply: (_stage, prompt, skill) => saveTemplate(opened, { source: 'library', name: skill.name, prompt, skill }),
   });
-  const editor = createTemplateDialog({ saving: () => saving, save: template => saveTemplate(opened, template) });
+  const editor = createTemplateDialog({
+    saving: () => saving,
+    save: template => saveTemplate(opened, template, template.source === 'custom'),
+  });
   const template = () => extractionTemplate(studioSettings(requireDraft(host)), currentKind());
 
   async function upload(file: File): Promise<void> {
@@ -144,7 +155,8 @@ export function createExtractionSettings(host: AssetHost, templateName: (kind: A
     switchKind: (kind: AssetKind) => attempt(() => selectKind(kind)),
     change: (change: Partial<ExtractionOptions>) => attempt(() => apply(snapshot(), change)),
     useDefault: () => attempt(() => saveTemplate(snapshot(), adminTemplate(currentKind()))),
-    followStyle: () => attempt(() => saveTemplate(snapshot(), undefined)),
+    followStyle: () => attempt(() => saveTemplate(snapshot())),
+    useOwn: (template: ExtractionTemplate) => attempt(() => saveTemplate(snapshot(), template)),
     chooseSkill: () =>
       attempt(() => {
         begin();

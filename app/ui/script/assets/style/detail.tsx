@@ -13,6 +13,7 @@ import { Button } from '../../../kit/design/button.tsx';
 import { Field } from '../../../kit/design/field.tsx';
 import { Filter } from '../../../kit/design/tabs.tsx';
 import { capture } from '../../../kit/scope.ts';
+import { siteConfirm } from '../../../kit/site-dialogs.tsx';
 import type { AssetHost } from '../host.ts';
 import { DialogHead, NO_STATUS, panelDialog, type Status, StatusLine } from '../parts.tsx';
 
@@ -39,17 +40,23 @@ function editableStyle(choice: StyleChoice | undefined): CustomStyle {
   return { ...choice, prompts: { ...(extraction && { extraction_character: extraction }), ...choice.prompts } };
 }
 
+/** The texts of a style as one string. A field that was filled and emptied again must not count as a change. */
+const textsOf = ({ name, prompts }: CustomStyle) =>
+  JSON.stringify([name, ...EDITED_PURPOSES.map(purpose => prompts[purpose] ?? '')]);
+
 interface StyleSaving {
   locked(): boolean;
   saving(): boolean;
-  choice(): StyleChoice | undefined;
+  /** The user's own style, also while a public one is chosen. */
+  ownStyle(): StyleChoice | undefined;
   save(choice: StyleChoice): Promise<boolean>;
 }
 
-export function createStyleDetail(host: AssetHost, { locked, saving, choice, save }: StyleSaving) {
+export function createStyleDetail(host: AssetHost, { locked, saving, ownStyle, save }: StyleSaving) {
   /** The public style that the dialog shows. Undefined while it shows the user's own style. */
   let entry: StyleEntry | undefined;
   let custom = editableStyle(undefined);
+  const changed = () => !entry && textsOf(custom) !== textsOf(editableStyle(ownStyle()));
   let purpose: StylePurpose = 'base';
   let preview = '';
   let opened = capture();
@@ -84,7 +91,9 @@ export function createStyleDetail(host: AssetHost, { locked, saving, choice, sav
 
   async function apply(): Promise<void> {
     if (!opened.current()) return tell({ text: '账号或项目已变化，请重新打开画风设置', error: true });
-    if (await save(entry ? { type: 'preset', id: entry.id, version: entry.version } : custom)) dialog.finish();
+    // Save an unchanged style as it is stored: a storyboard is outdated even by an empty prompt that is added to its style.
+    const own = (!changed() && ownStyle()) || custom;
+    if (await save(entry ? { type: 'preset', id: entry.id, version: entry.version } : own)) dialog.finish();
   }
 
   function previewBox(): VNode {
@@ -170,7 +179,7 @@ export function createStyleDetail(host: AssetHost, { locked, saving, choice, sav
   function open(style?: StyleEntry): void {
     if (locked() || style?.id === 'none') return;
     entry = style;
-    custom = editableStyle(choice());
+    custom = editableStyle(ownStyle());
     purpose = 'base';
     preview = style?.preview ?? '';
     opened = capture(host.owner, host.draft);
@@ -181,17 +190,26 @@ export function createStyleDetail(host: AssetHost, { locked, saving, choice, sav
   return {
     open,
     /** Loads a published style into the user's own style, to be edited there. Prompts that the release doesn't contain stay. */
-    openPublished({ version, styles, templates }: PromptsRelease, id: string): void {
+    async openPublished({ version, styles, templates }: PromptsRelease, id: string): Promise<void> {
       const style = styles.find(one => one.id === id);
       const name = PUBLISHED_STYLES.find(([preset]) => preset === id)?.[1];
       if (locked() || !style || !name) return;
+      const own = ownStyle();
+      const replaces = own?.type === 'custom' && {
+        variant: 'style',
+        title: `替换「${own.name}」？`,
+        description: `“${name}”的新版提示词会替换你的自定义画风，保存画风后生效。`,
+        note: '',
+        confirmText: '载入提示词',
+      };
+      if (replaces && !(await siteConfirm(replaces))) return;
       open();
       write({ name, prompts: { ...custom.prompts, ...templates, base: style.prompt } });
       tell({ text: `已载入“${name}”的新版提示词 v${version}，保存画风后生效。` });
     },
     tell,
     update: dialog.redraw,
-    unsaved: () => dialog.isOpen && !entry,
+    unsaved: () => dialog.isOpen && changed(),
     close(): void {
       enlarged.finish();
       dialog.finish();

@@ -66,6 +66,7 @@ interface PanelProps {
 
 export function StylePanel({ style, initial, welcome, ratio }: PanelProps): VNode {
   const custom = style.choice()?.type === 'custom';
+  const own = style.ownStyle();
   const entries = style.catalog.entries().filter(entry => entry.id !== 'none');
   return (
     <div class="scroll" id="studioStylePanel" data-initial-style={initial || undefined}>
@@ -95,7 +96,7 @@ export function StylePanel({ style, initial, welcome, ratio }: PanelProps): VNod
           >
             <span class="viewfinder frame">＋{custom && <span class="tag">已选</span>}</span>
             <b>自定义画风</b>
-            <span class="hint one-line">填写自己的风格与分类要求</span>
+            <span class="hint one-line">{own?.type === 'custom' ? `我的「${own.name}」` : '填写自己的风格与分类要求'}</span>
           </button>
         </li>
       </ul>

@@ -6,7 +6,10 @@ import { createActions } from '../../../kit/action.ts';
 import { changeDraft, remember } from '../../../kit/draft-change.ts';
 import { installedPrompts, onInstalledPrompts } from '../../../kit/published-prompts.ts';
 import { capture } from '../../../kit/scope.ts';
+import { siteConfirm } from '../../../kit/site-dialogs.tsx';
+import { episodeBatches, studioStale } from '../../core/batches.ts';
 import { studioSettings } from '../../core/settings.ts';
+import type { NovelScriptDraft, StudioEpisode, StudioSettings } from '../../core/types.ts';
 import { type AssetHost, requireDraft } from '../host.ts';
 import { failed, NO_STATUS, type Status } from '../parts.tsx';
 import { createStyleCatalog } from './catalog.ts';
@@ -36,7 +39,28 @@ export function createStudioStyleSettings(host: AssetHost) {
   });
   const locked = () => saving.busy || host.locked();
   const choice = () => host.draft()?.studio?.styleChoice ?? undefined;
+  const ownStyle = () => (choice()?.type === 'custom' ? choice() : host.draft()?.studio?.ownStyle);
   const presetName = (id: string | undefined) => (id === 'none' ? undefined : catalog.entry(id)?.name);
+
+  /** Asks before results that were paid for can't be used any more. Images and videos don't depend on the style. */
+  async function mayOutdate(draft: NovelScriptDraft, studio: StudioSettings): Promise<boolean> {
+    const outdated = (episode: StudioEpisode) =>
+      episodeBatches(episode).some(
+        batch =>
+          batch.jobs.some(job => job.result) &&
+          !studioStale(batch, episode, draft) &&
+          studioStale(batch, episode, { episodes: draft.episodes, studio }),
+      );
+    const count = draft.episodes.filter(outdated).length;
+    if (!count) return true;
+    return siteConfirm({
+      variant: 'style',
+      title: '更改画风？',
+      description: `${count} 集已生成的分镜或提取结果会过期，继续制作前需要重新生成，并再次计费。`,
+      note: '已有图片与视频任务保留。',
+      confirmText: '更改画风',
+    });
+  }
 
   /** Returns true when the style is saved. */
   async function save(proposed: StyleChoice): Promise<boolean> {
@@ -46,26 +70,31 @@ export function createStudioStyleSettings(host: AssetHost) {
       host.guard();
       began.guard('账号或项目已变化，请重新选择画风');
     };
-    return saving.run(async () => {
+    let saved = false;
+    await saving.run(async () => {
       check();
       const styleChoice = validateStyleChoice(proposed);
       const presetId = styleChoice?.type === 'preset' ? styleChoice.id : undefined;
       if (!styleChoice || presetId === 'none') throw new Failure('请先选择具体画风');
       if (presetId && !(await catalog.supported())) throw new Failure('公共画风需要服务器支持，更新服务后再选择');
-      tell({ text: '正在保存画风…' });
       await host.flush();
       check();
       const draft = requireDraft(host);
       const style = STYLE_CATALOG.find(entry => entry.id === presetId)?.id ?? 'none';
-      const store = () => Object.assign(draft, { studio: { ...studioSettings(draft), style, styleChoice } });
-      await changeDraft([remember(draft, 'studio')], store, host.save);
+      const studio = { ...studioSettings(draft), style, styleChoice, ownStyle: presetId ? ownStyle() : undefined };
+      if (!(await mayOutdate(draft, studio))) return;
       check();
+      tell({ text: '正在保存画风…' });
+      await changeDraft([remember(draft, 'studio')], () => Object.assign(draft, { studio }), host.save);
+      check();
+      saved = true;
       tell({ text: '画风已保存，新生成使用所选画风；已有图片与任务保留。' });
     });
+    return saved;
   }
 
   const forget = onInstalledPrompts(host.render);
-  const detail = createStyleDetail(host, { locked, saving: () => saving.busy, choice, save });
+  const detail = createStyleDetail(host, { locked, saving: () => saving.busy, ownStyle, save });
 
   /** The name of the chosen style, or undefined while none is chosen. */
   function chosenName(): string | undefined {
@@ -77,6 +106,7 @@ export function createStudioStyleSettings(host: AssetHost) {
     catalog,
     locked,
     choice,
+    ownStyle,
     chosenName,
     save,
     status: () => status,

@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { promptCatalog } from '../../../../rules/release-validation.ts';
 import { installPrompts } from '../../../kit/published-prompts.ts';
+import { makeStudioBatch, studioStale } from '../../core/batches.ts';
 import { readStyleCatalog } from '../../core/style-cache.ts';
 import { draftWith, press, showPanels, shows, type } from '../test-studio.tsx';
 
@@ -9,7 +10,7 @@ const STYLES = [
 ];
 
 function visit(answer: (init?: RequestInit) => Promise<Response>) {
-  const draft = draftWith();
+  const draft = draftWith([]);
   delete draft.studio;
   const shown = showPanels(draft, [], answer);
   shown.host.view.step = 'style';
@@ -53,10 +54,39 @@ it("loads a published style into the user's own one, and keeps the prompts that 
   draft.studio = { styleChoice: own };
   await press('载入新版提示词');
   await press('水墨');
-  await shows('保存画风后生效');
+  await shows('替换「旧」？');
+  await press('载入提示词');
+  await shows('已载入“水墨”的新版提示词');
   expect(draft.studio?.styleChoice).toEqual(own);
   await press('保存画风');
   const base = styles.find(({ id }) => id === 'ink')?.prompt;
   const prompts = { extraction_prop: '只提取兵器', ...templates, base };
   expect(draft.studio?.styleChoice).toEqual({ type: 'custom', name: '水墨', prompts });
+});
+
+it("keeps the user's own style and its storyboard when other styles are chosen and then the own one again", async () => {
+  const { draft, panels } = visit(async () => Response.json({ studioStyles: 1, styles: STYLES }));
+  const own = { type: 'custom' as const, name: '夜雨', prompts: { base: '版画', extraction: '只提取兵器' } };
+  draft.studio = { styleChoice: own };
+  const episode = draft.episodes[0]!;
+  const shotBatch = makeStudioBatch('shots', episode, draft);
+  episode.shotBatch = Object.assign(shotBatch, { jobs: [{ text: '夜', result: { shots: [] } }] });
+  await press('剪纸');
+  await shows('1 集已生成的分镜或提取结果会过期');
+  await press('取消');
+  expect(draft.studio?.styleChoice).toEqual(own);
+  await press('剪纸');
+  await press('更改画风');
+  await vi.waitFor(() => expect(panels.style.name()).toBe('剪纸'));
+  expect(studioStale(shotBatch, episode, draft)).toBe(true);
+
+  await press('＋自定义画风');
+  await press('场景生图');
+  type('#studioStyleDetail textarea', '雨');
+  expect(panels.unsaved()).toBe(true);
+  type('#studioStyleDetail textarea', '');
+  expect(panels.unsaved()).toBe(false);
+  await press('保存画风');
+  await vi.waitFor(() => expect(panels.style.name()).toBe('夜雨'));
+  expect(studioStale(shotBatch, episode, draft)).toBe(false);
 });
