@@ -24,11 +24,11 @@ export function createTemplateDialog({ saving, save }: TemplateSaving) {
 
   const unsaved = () => dialog.isOpen && text !== opened.prompt;
   const dialog = panelDialog(view, {
-    unsaved: false,
     id: 'studioExtractionSettings',
     label: '提取提示词',
     class: 'wide single',
     busy: saving,
+    unsaved,
   });
 
   function type(typed: string): void {
@@ -42,6 +42,8 @@ export function createTemplateDialog({ saving, save }: TemplateSaving) {
   }
 
   async function submit(): Promise<void> {
+    // An unchanged template stays as it is: as a custom one, it would outdate the extractions that were made with it.
+    if (text && text === opened.prompt) return dialog.finish();
     const custom: ExtractionTemplate = { source: 'custom', name: `自定义${extractionLabel(kind)}提取模板`, prompt: text };
     try {
       if (await save(toAdmin ? adminTemplate(kind) : custom)) dialog.finish();

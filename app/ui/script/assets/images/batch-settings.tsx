@@ -39,7 +39,7 @@ export function createImageBatchSettings(host: AssetHost) {
     label: '批量生图提示词',
     class: 'wide single',
     busy: () => saving.busy,
-    unsaved: false,
+    unsaved: () => written() !== initial,
   });
 
   /** Returns the texts of all kinds as one string. Looking at a kind adds an empty entry, which must not count as a change. */

@@ -67,7 +67,7 @@ export function createStyleDetail(host: AssetHost, { locked, saving, ownStyle, s
     label: '画风详情',
     class: 'wide single style-detail',
     busy: saving,
-    unsaved: false,
+    unsaved: changed,
   });
   const enlarged = panelDialog(
     () => (

@@ -45,11 +45,15 @@ export function createStudioVoices(host: AssetHost) {
       status = failed(error);
     },
   });
+  const unsaved = () =>
+    [...edits].some(
+      ([{ voiceText = '', voiceSpeed = 1 }, edit]) => edit.voiceText !== voiceText || edit.voiceSpeed !== voiceSpeed,
+    );
   const dialog = panelDialog(view, {
     id: 'studioVoiceDialog',
     label: '角色音色',
     class: 'wide voices',
-    unsaved: false,
+    unsaved,
     onClose() {
       for (const player of dialog.element?.querySelectorAll('audio') ?? []) player.pause();
     },
@@ -57,10 +61,6 @@ export function createStudioVoices(host: AssetHost) {
   const characters = () => assetsInView(host).filter(asset => asset.kind === 'character');
   const directionOf = (character: StudioAsset): VoiceDirection =>
     edits.get(character) ?? { voiceText: character.voiceText ?? '', voiceSpeed: character.voiceSpeed ?? 1 };
-  const unsaved = () =>
-    [...edits].some(
-      ([{ voiceText = '', voiceSpeed = 1 }, edit]) => edit.voiceText !== voiceText || edit.voiceSpeed !== voiceSpeed,
-    );
 
   function say(text: string, error = false): void {
     status = { text, error };
