@@ -102,8 +102,10 @@ it('keeps each prompt that the user wrote or uploaded, until the user edits it',
   await choose('默认模板');
   await write('只找人');
   await write('只找主角');
-  await choose('默认模板');
-  await write('只找配角');
+  await press('调整提示词');
+  await press('恢复默认');
+  type('#studioExtractionSettings textarea', '只找配角');
+  await press('保存提示词');
   expect(studio().ownTemplates?.character?.map(({ prompt }) => prompt)).toEqual(['只找主角', '文件的']);
   await choose('文件：文件的');
   expect(studio().extractionTemplates).toEqual({ character: file });

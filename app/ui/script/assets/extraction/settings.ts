@@ -92,15 +92,15 @@ export function createExtractionSettings(host: AssetHost, templateName: (kind: A
   }
 
   /**
-   * Without a template, the kind follows the art style again. A replaced template that exists nowhere else stays in the list.
-   * One that was `edited` doesn't.
+   * Without a template, the kind follows the art style again. A replaced template that the user wrote or uploaded stays in the
+   * list, unless the new one is an edit of it.
    */
-  function saveTemplate(taken: Snapshot, template?: ExtractionTemplate, edited = false): Promise<boolean> {
+  function saveTemplate(taken: Snapshot, template?: ExtractionTemplate, edits = false): Promise<boolean> {
     const { extractionTemplates: chosen = {}, ownTemplates = {} } = host.draft()?.studio ?? {};
     const { [taken.kind]: replaced, ...others } = chosen;
     if (template) validateExtractionTemplate(template);
     const isOwn = replaced?.source === 'custom' || replaced?.source === 'file';
-    const own = [...(isOwn && !edited ? [replaced] : []), ...(ownTemplates[taken.kind] ?? [])];
+    const own = [...(isOwn && !edits ? [replaced] : []), ...(ownTemplates[taken.kind] ?? [])];
     return apply(taken, {
       extractionTemplates: { ...others, ...(template && { [taken.kind]: template }) },
       ownTemplates: { ...ownTemplates, [taken.kind]: own.filter(one => one.prompt !== template?.prompt) },
@@ -125,7 +125,7 @@ export function createExtractionSettings(host: AssetHost, templateName: (kind: A
   });
   const editor = createTemplateDialog({
     saving: () => saving,
-    save: template => saveTemplate(opened, template, template.source === 'custom'),
+    save: (template, edits) => saveTemplate(opened, template, edits),
   });
   const template = () => extractionTemplate(studioSettings(requireDraft(host)), currentKind());
 

@@ -2,6 +2,7 @@
 import type { VNode } from 'preact';
 import { TEMPLATE_LIMIT } from '../../../../rules/prompt-files.ts';
 import { Button } from '../../../kit/design/button.tsx';
+import { mayDiscard } from '../../../kit/design/dialog.tsx';
 import { Field } from '../../../kit/design/field.tsx';
 import type { AssetKind, ExtractionTemplate } from '../../core/types.ts';
 import { DialogHead, failed, NO_STATUS, panelDialog, StatusLine } from '../parts.tsx';
@@ -9,8 +10,8 @@ import { adminTemplate, extractionLabel } from './core.ts';
 
 interface TemplateSaving {
   saving(): boolean;
-  /** Returns false if the page was locked. */
-  save(template: ExtractionTemplate): Promise<boolean>;
+  /** `edits`: the text was changed from the chosen template, and not begun again. Returns false if the page was locked. */
+  save(template: ExtractionTemplate, edits: boolean): Promise<boolean>;
 }
 
 export function createTemplateDialog({ saving, save }: TemplateSaving) {
@@ -36,7 +37,9 @@ export function createTemplateDialog({ saving, save }: TemplateSaving) {
     dialog.redraw();
   }
 
-  function reset(): void {
+  async function reset(): Promise<void> {
+    if (unsaved() && !(await mayDiscard())) return;
+    opened = adminTemplate(kind);
     [text, toAdmin, status] = ['', true, { text: `保存后恢复使用后台${extractionLabel(kind)}提取模板。` }];
     dialog.redraw();
   }
@@ -46,7 +49,7 @@ export function createTemplateDialog({ saving, save }: TemplateSaving) {
     if (text && text === opened.prompt) return dialog.finish();
     const custom: ExtractionTemplate = { source: 'custom', name: `自定义${extractionLabel(kind)}提取模板`, prompt: text };
     try {
-      if (await save(toAdmin ? adminTemplate(kind) : custom)) dialog.finish();
+      if (await save(toAdmin ? adminTemplate(kind) : custom, opened.source !== 'admin')) dialog.finish();
     } catch (error) {
       status = failed(error);
       dialog.redraw();
