@@ -83,9 +83,12 @@ export default {
     await splitByModel(page);
     await assertStoryboard(page, 'current');
 
-    await chooseStyle(page, '古风动画');
+    await press(page, '#studioStyleStep');
+    await press(page, '[aria-label="查看古风动画详情"]');
+    await press(page, '#studioStyleDetail button', '选择此画风');
     await shows(page, '#siteConfirmDescription', '1 集已生成的分镜或提取结果会过期');
     await answer(page, '取消');
+    await press(page, '#studioStyleDetail .close');
     await assertStoryboard(page, 'current');
     await chooseStyle(page, '古风动画');
     await answer(page, '更改画风');

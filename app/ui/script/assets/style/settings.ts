@@ -42,7 +42,7 @@ export function createStudioStyleSettings(host: AssetHost) {
   const ownStyle = () => (choice()?.type === 'custom' ? choice() : host.draft()?.studio?.ownStyle);
   const presetName = (id: string | undefined) => (id === 'none' ? undefined : catalog.entry(id)?.name);
 
-  /** Asks before results that were paid for can't be used any more. Images and videos don't depend on the style. */
+  /** Asks before storyboards and extractions that were paid for become outdated. */
   async function mayOutdate(draft: NovelScriptDraft, studio: StudioSettings): Promise<boolean> {
     const outdated = (episode: StudioEpisode) =>
       episodeBatches(episode).some(
@@ -81,11 +81,11 @@ export function createStudioStyleSettings(host: AssetHost) {
       check();
       const draft = requireDraft(host);
       const style = STYLE_CATALOG.find(entry => entry.id === presetId)?.id ?? 'none';
-      const studio = { ...studioSettings(draft), style, styleChoice, ownStyle: presetId ? ownStyle() : undefined };
-      if (!(await mayOutdate(draft, studio))) return;
+      const changed = () => ({ ...studioSettings(draft), style, styleChoice, ownStyle: presetId ? ownStyle() : undefined });
+      if (!(await mayOutdate(draft, changed()))) return;
       check();
       tell({ text: '正在保存画风…' });
-      await changeDraft([remember(draft, 'studio')], () => Object.assign(draft, { studio }), host.save);
+      await changeDraft([remember(draft, 'studio')], () => Object.assign(draft, { studio: changed() }), host.save);
       check();
       saved = true;
       tell({ text: '画风已保存，新生成使用所选画风；已有图片与任务保留。' });
