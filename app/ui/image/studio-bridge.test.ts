@@ -79,6 +79,6 @@ test('the program can update while the studio’s frame still holds a batch that
   const page = await world.open();
   await page.batch.importFile(new File(['甲\n乙'], 'a.txt'));
   const studio = await world.open({ embedded: true });
-  page.batch.clear();
+  await page.batch.clear();
   expect([studio.isIdle(), await studio.prepareRestart({ discardUnsaved: false })]).toEqual([true, true]);
 });

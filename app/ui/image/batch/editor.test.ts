@@ -1,6 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { mayDiscard } from '../../kit/design/dialog.tsx';
 import { ImageBatchEditor } from './editor.ts';
 import { parsePromptText, readPromptFile } from './prompt-text.ts';
+
+vi.mock('../../kit/design/dialog.tsx', () => ({ mayDiscard: vi.fn() }));
 
 const REFERENCE = { url: '/api/uploaded-image/uploads/ab.png', name: '灯' };
 const txt = (content: BlobPart, name = 'a.txt', type = '') => new File([content], name, { type });
@@ -42,6 +45,29 @@ test.each([
   const batch = editor();
   await batch.importFile(file);
   expect(batch.blockingError()).toBe(error);
+});
+
+test('a changed batch is only replaced or cleared with consent, and new markers leave it as it is', async () => {
+  const prompts = ({ rows }: ImageBatchEditor) => rows.map(({ prompt }) => prompt);
+  const before = editor();
+  await before.importFile(txt('x 甲\n乙'));
+  before.updateMarkers('x', '');
+  expect(prompts(before)).toEqual(['x 甲\n乙']);
+  before.updateMarkers('', '');
+  expect(mayDiscard).not.toHaveBeenCalled();
+
+  before.setPrompt(before.rows[1]!, '乙，夜景');
+  const batch = editor();
+  batch.updateMarkers('x', '');
+  vi.mocked(mayDiscard).mockResolvedValue(false);
+  await batch.importFile(txt('丙'));
+  await batch.clear();
+  expect(prompts(batch)).toEqual(['x 甲', '乙，夜景']);
+  vi.mocked(mayDiscard).mockResolvedValue(true);
+  await batch.importFile(txt('丙 x 丁'));
+  expect(prompts(batch)).toEqual(['x 丁']);
+  await batch.clear();
+  expect([batch.active, vi.mocked(mayDiscard).mock.calls.length]).toEqual([false, 3]);
 });
 
 test('references survive new markers and a reload, but a reload ends unfinished uploads', async () => {

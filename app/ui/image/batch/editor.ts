@@ -6,6 +6,7 @@ import { isObject, type JsonObject, objectOf, stringOf } from '../../../rules/re
 import { sessionKeys } from '../../../rules/stored-keys.ts';
 import { cut } from '../../../rules/text.ts';
 import type { ImageReference, ScriptAssetEntry } from '../../kit/contracts/image.ts';
+import { mayDiscard } from '../../kit/design/dialog.tsx';
 import { MAX_IMAGE_PROMPT } from '../../kit/image-job.ts';
 import { referenceOf } from '../../kit/media/reference-image.ts';
 import { latestRunOnly } from '../../kit/scope.ts';
@@ -21,6 +22,8 @@ const UPLOAD_TEXTS = { timedOut: '上传超时，请重新选择或移除参考�
 export interface ImageBatchTask {
   readonly id: string;
   prompt: string;
+  /** The prompt as it was imported. */
+  readonly original: string;
   readonly sourceAsset?: SourceAsset;
   readonly slot: ReferenceSlot;
 }
@@ -94,8 +97,22 @@ export class ImageBatchEditor {
 
   // ---- Rows
 
-  private newRow(prompt: string, sourceAsset?: SourceAsset): ImageBatchTask {
-    return { id: crypto.randomUUID(), prompt, sourceAsset, slot: new ReferenceSlot(UPLOAD_TEXTS, () => this.notify()) };
+  private newRow(original: string, sourceAsset?: SourceAsset): ImageBatchTask {
+    const slot = new ReferenceSlot(UPLOAD_TEXTS, () => this.notify());
+    return { id: crypto.randomUUID(), prompt: original, original, sourceAsset, slot };
+  }
+
+  /** True if the user has reworded a prompt or chosen a reference image. */
+  get changed(): boolean {
+    return this.rows.some(({ prompt, original, slot }) => prompt !== original || slot.picture !== '');
+  }
+
+  /** Asks first if the user has changed something. */
+  private async mayDrop(): Promise<boolean> {
+    const { rows } = this;
+    if (this.locked || (this.changed && !(await mayDiscard()))) return false;
+    // By now, the batch may have been submitted, or another project may be open.
+    return !this.locked && rows === this.rows;
   }
 
   private setRows(rows: readonly ImageBatchTask[]): void {
@@ -138,7 +155,7 @@ export class ImageBatchEditor {
 
   /** The user may change the markers while the file is being read. The text is split by the latest ones. */
   async importFile(file: File): Promise<void> {
-    if (this.locked) return;
+    if (!(await this.mayDrop())) return;
     this.drop();
     const { current } = this.imports.begin();
     this.active = true;
@@ -158,28 +175,25 @@ export class ImageBatchEditor {
     this.notify();
   }
 
-  /** A batch of script assets has no text that could be split again, so its rows stay as they are. */
+  /**
+   * Splits the text again at every letter, but only until the user changes a row: one wrong letter must not cost them their work.
+   * After that, new markers apply to the next file. A batch of script assets has no text to split.
+   */
   updateMarkers(start: string, end: string): void {
     if (this.locked) return;
     this.startMarker = start;
     this.endMarker = end;
-    if (this.sourceText) this.parse();
+    if (this.sourceText && !this.changed) this.parse();
     this.notify();
   }
 
-  /** A row whose prompt is still there after the new split keeps its reference image. */
   private parse(): void {
     const prompts = parsePromptText(this.sourceText, this.startMarker, this.endMarker);
     if (!prompts.length) this.error = 'TXT 中没有有效提示词，请检查开始和结束标记';
     else if (prompts.length > MAX_BATCH_ROWS) this.error = '单次最多导入 30 条提示词';
     else if (prompts.some(({ length }) => length > MAX_IMAGE_PROMPT)) this.error = 'TXT 中每条提示词不能超过 2048 个字符';
     else this.error = '';
-    const untaken = [...this.rows];
-    const rowFor = (prompt: string) => {
-      const at = untaken.findIndex(row => row.prompt === prompt);
-      return (at >= 0 && untaken.splice(at, 1)[0]) || this.newRow(prompt);
-    };
-    this.setRows(this.error ? [] : prompts.map(rowFor));
+    this.setRows(this.error ? [] : prompts.map(prompt => this.newRow(prompt)));
   }
 
   importAssets(entries: readonly ScriptAssetEntry[]): void {
@@ -205,8 +219,8 @@ export class ImageBatchEditor {
     this.notify();
   }
 
-  clear(): void {
-    if (this.locked) return;
+  async clear(): Promise<void> {
+    if (!(await this.mayDrop())) return;
     this.startMarker = '';
     this.endMarker = '';
     this.discard(this.scope);
@@ -229,8 +243,9 @@ export class ImageBatchEditor {
     if (this.scope && !this.active) savedCopy(this.scope).remove();
     else if (this.scope) {
       const { sourceText, fileName, startMarker, endMarker, error, reading } = this;
-      const tasks = this.rows.map(({ prompt, sourceAsset, slot }) => ({
+      const tasks = this.rows.map(({ prompt, original, sourceAsset, slot }) => ({
         prompt,
+        original,
         sourceAsset,
         reference: slot.reference,
         incomplete: slot.busy,
@@ -279,7 +294,8 @@ export class ImageBatchEditor {
   private restoredRow(task: JsonObject): ImageBatchTask {
     const { kind, name } = objectOf(task.sourceAsset);
     const sourceAsset = isAssetKind(kind) ? { kind, name: cut(stringOf(name), 120) } : undefined;
-    const row = this.newRow(cut(stringOf(task.prompt), MAX_IMAGE_PROMPT), sourceAsset);
+    const row = this.newRow(stringOf(task.original), sourceAsset);
+    row.prompt = cut(stringOf(task.prompt), MAX_IMAGE_PROMPT);
     try {
       if (task.incomplete || task.error) row.slot.error = '参考图上传未完成，请重新选择或移除';
       else if (task.reference) row.slot.reference = referenceOf(task.reference);

@@ -40,7 +40,7 @@ export function BatchSource({ batch }: { batch: ImageBatchEditor }): VNode {
             class="end"
             title="移除 TXT 及未提交的批量草稿，不影响已提交任务"
             disabled={locked}
-            onClick={() => batch.clear()}
+            onClick={() => void batch.clear()}
           >
             移除 TXT
           </Button>
@@ -67,9 +67,11 @@ export function BatchSource({ batch }: { batch: ImageBatchEditor }): VNode {
         </Field>
       </div>
       <p class="hint">
-        {active
-          ? '在下方每条提示词内分别添加、替换或移除参考图片；未选图的条目按文字生成。'
-          : '导入后，每条提示词都有独立的参考图片选择框。未填写标记时按每行一条处理。'}
+        {batch.changed
+          ? '提示词或参考图片改过后，标记不再重新拆分它们；如需重新拆分，请再次选择 TXT 文件。'
+          : active
+            ? '在下方每条提示词内分别添加、替换或移除参考图片；未选图的条目按文字生成。'
+            : '导入后，每条提示词都有独立的参考图片选择框。未填写标记时按每行一条处理。'}
       </p>
     </details>
   );
@@ -137,7 +139,7 @@ export function BatchRows({ batch }: { batch: ImageBatchEditor }): VNode {
     <section class="batch-rows" aria-label="逐条批量生图任务">
       <div class="row">
         <h3>逐条配置参考图</h3>
-        <Button kind="quiet" size="s" class="end" disabled={batch.locked} onClick={() => batch.clear()}>
+        <Button kind="quiet" size="s" class="end" disabled={batch.locked} onClick={() => void batch.clear()}>
           清除批量草稿
         </Button>
       </div>
