@@ -3,7 +3,7 @@ import { notice } from '../../../rules/notice.ts';
 import { ledgerText } from '../../../rules/prices.ts';
 import { own } from '../../../rules/records.ts';
 import { expiryOf } from '../../kit/media/gallery-media.tsx';
-import { type ImageResultRecord, isInline, isMissing, isReady, lossReason } from '../records/record.ts';
+import { type ImageResultRecord, isExpired, isInline, isMissing, isReady, lossReason } from '../records/record.ts';
 
 const HOUR = 3_600_000;
 
@@ -53,8 +53,10 @@ export function detailsOf(record: ImageResultRecord): { description: string; not
   };
 }
 
-export function subtitleOf({ resolution, ratio, width, height, saved, pending, error }: ImageResultRecord): string {
-  const state = saved ? '已存入资产库' : pending ? '完成后自动更新' : error ? '可查看详情后重试' : '点击卡片选择';
+export function subtitleOf(record: ImageResultRecord): string {
+  const { resolution, ratio, width, height, saved, pending, error } = record;
+  const press = isExpired(record) ? '点击卡片选择' : !isMissing(record) && '点击查看大图';
+  const state = saved ? '已存入资产库' : pending ? '完成后自动更新' : error ? '可查看详情后重试' : press;
   return joined(resolution?.toUpperCase(), ratio || (width && `${width} × ${height}`), state);
 }
 
