@@ -41,6 +41,7 @@ function ModelList({ models }: { models: ChatModelPicker }): VNode {
         <input
           class="input"
           type="search"
+          autofocus
           aria-label="搜索模型"
           placeholder="搜索模型…"
           value={search}
