@@ -217,8 +217,8 @@ export class WorkflowAssistant implements TurnHost {
     });
   }
 
-  useStarter(prompt: string): void {
-    this.unsaved.draft = prompt;
+  useStarter(draft: string): void {
+    this.unsaved.draft = draft;
     this.saveTyped();
     this.focus = 'composer';
     this.render();

@@ -18,6 +18,12 @@ const ACTIVITIES = {
   image: { name: '正在生成图片', status: '正在等待图片生成完成…' },
 };
 
+/** Puts a starter before what the user has written, in place of an earlier starter. */
+function startedWith(prompt: string, draft: string): string {
+  const earlier = STARTERS.find(starter => draft.startsWith(starter.prompt))?.prompt ?? '';
+  return `${prompt}\n${draft.slice(earlier.length).trim()}`.trim();
+}
+
 type Props = { assistant: WorkflowAssistant };
 
 function Welcome({ assistant }: Props): VNode {
@@ -33,7 +39,7 @@ function Welcome({ assistant }: Props): VNode {
             type="button"
             class="card pressable"
             disabled={assistant.busy}
-            onClick={() => assistant.act(() => assistant.useStarter(prompt))}
+            onClick={() => assistant.act(() => assistant.useStarter(startedWith(prompt, assistant.typed('draft'))))}
           >
             <Icon name={icon} />
             <b>{title}</b>

@@ -36,6 +36,8 @@ function EditField({ assistant, turn }: Omit<MessageProps<Question>, 'isNew'>): 
     sendOnEnter(event, send);
     if (event.key !== 'Escape' || isComposing(event)) return;
     event.stopPropagation();
+    // Otherwise the same key would also close the question that `cancel` may ask.
+    event.preventDefault();
     void cancel();
   };
   return (

@@ -5,6 +5,9 @@ import { ChatImageStore } from '../images/store.ts';
 import { type AssistantOptions, WorkflowAssistant } from './assistant.ts';
 import type { AssistantConversation } from './conversation.ts';
 
+const mayDiscard = vi.hoisted(() => vi.fn<() => Promise<boolean>>());
+vi.mock('../../kit/design/dialog.tsx', async original => ({ ...(await original<object>()), mayDiscard }));
+
 const INPUT = { action: 'creative', task: 'chat', text: '{}', instructions: '' } as const;
 const never = () => new Promise<never>(() => {});
 const answer = vi.fn<() => Promise<Response>>();
@@ -65,6 +68,37 @@ it('sending an earlier stopped turn again keeps that turn and the draft', async 
     retry: null,
     history: [{}, {}, { question: '甲', answer: '答' }],
   });
+});
+
+it('a changed edit is dropped only if the user agrees', async () => {
+  const stopped = (id: string) => ({ id, question: id, answer: '', stopped: true, mode: 'chat', createdAt: 0 });
+  const { turns, doc } = assistantWith({ history: [stopped('甲'), stopped('乙')] });
+  await turns.editStopped('甲');
+  await turns.editStopped('乙');
+  expect(mayDiscard).not.toHaveBeenCalled();
+  doc.save({ ...doc.value, retry: { turnId: '乙', question: '乙，重写' } });
+  mayDiscard.mockResolvedValue(false);
+  await turns.editStopped('甲', { send: true });
+  await turns.cancelEdit();
+  expect(doc.value.retry?.question).toBe('乙，重写');
+  mayDiscard.mockResolvedValue(true);
+  await turns.cancelEdit();
+  expect(doc.value.retry).toBeNull();
+});
+
+it('an image description opens again as the user left it, with the present price', async () => {
+  const { images } = assistantWith({ history: [{ id: 't', question: '画', answer: '江面', mode: 'chat', createdAt: 0 }] });
+  const priced = (price: number) => {
+    answer.mockImplementation(async () =>
+      Response.json({ settings: { configured: true, sizes: { '1:1': '', '16:9': '' }, price } }),
+    );
+    return images.imageEditor('t');
+  };
+  await priced(0.1);
+  Object.assign(images.editor!, { prompt: '江面，千灯', ratio: '16:9' });
+  images.host.render();
+  await priced(0.2);
+  expect(images.editor).toMatchObject({ prompt: '江面，千灯', ratio: '16:9', price: 0.2 });
 });
 
 it('a message with a missing file is not sent, and the file is removed from it', async () => {

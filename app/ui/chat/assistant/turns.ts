@@ -5,6 +5,7 @@ import { Failure } from '../../../rules/failure.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';
 import { isFilled } from '../../../rules/text.ts';
 import { type Answer, endsRequest, plainStudioRequest, STORYBOARD_PATH } from '../../kit/durable-request.ts';
+import { mayDiscard } from '../../kit/design/dialog.tsx';
 import { withLockIfFree } from '../../kit/locks.ts';
 import type { BoundedContext } from '../context/bounds.ts';
 import { type BuiltInput, MissingFiles, type TurnOrder } from '../context/turn-input.ts';
@@ -126,8 +127,15 @@ export class Turns {
     await withLockIfFree(host.key, work, inUseElsewhere);
   }
 
+  /** Asks first if the user has changed the message that is being edited. */
+  private async mayLeaveEdit(): Promise<boolean> {
+    const { retry, history } = this.host.doc.value;
+    const turn = history?.find(({ id }) => id === retry?.turnId);
+    return !turn || turn.question === retry?.question || mayDiscard();
+  }
+
   async editStopped(id: string, { send = false } = {}): Promise<void> {
-    if (this.restoringTurn) return;
+    if (this.restoringTurn || !(await this.mayLeaveEdit())) return;
     const { host } = this;
     this.restoringTurn = true;
     try {
@@ -143,8 +151,9 @@ export class Turns {
     }
   }
 
-  cancelEdit(): Promise<void> {
-    return this.whileIdle(value => {
+  async cancelEdit(): Promise<void> {
+    if (!(await this.mayLeaveEdit())) return;
+    await this.whileIdle(value => {
       if (!value.retry) return;
       this.host.save({ ...value, retry: null });
       this.host.focus = { turnId: value.retry.turnId };

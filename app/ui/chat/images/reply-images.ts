@@ -45,6 +45,11 @@ export interface ImageEditor {
 
 export class ReplyImages {
   editor: ImageEditor | null = null;
+  /**
+   * The last editor of each turn. Drawing the conversation closes the editor. When it opens again, the description and the ratio
+   * are as the user left them, and the price is the present one.
+   */
+  private readonly earlier = new Map<string, ImageEditor>();
   /** Ids of the jobs that are polled in the background, while the user can continue writing. */
   private readonly followed = new Set<string>();
 
@@ -70,12 +75,15 @@ export class ReplyImages {
     if (!settings?.configured) throw new Failure('平台服务尚未开通，请联系管理员');
     const [resolution = '1k', tier] = Object.entries(settings.resolutions ?? {})[0] ?? [];
     const ratios = Object.keys(tier?.sizes ?? settings.sizes ?? {});
-    const [ratio] = ratios;
+    const earlier = this.earlier.get(id);
+    const ratio = ratios.find(one => one === earlier?.ratio) ?? ratios[0];
     if (!ratio) throw new Failure('当前图片模型没有可用的画面比例');
     if (host.busy) return;
     const price = settings.source === 'custom' ? undefined : (tier?.price ?? settings.price ?? 0);
     const model = settings.model || '生图模型';
-    this.editor = { turnId: id, prompt: imagePrompt || answer, ratio, ratios, resolution, model, price };
+    const prompt = earlier?.prompt.trim() || imagePrompt || answer;
+    this.editor = { turnId: id, prompt, ratio, ratios, resolution, model, price };
+    this.earlier.set(id, this.editor);
     host.redraw();
   }
 
