@@ -11,6 +11,7 @@ import {
   latestConversation,
   openChat,
   openChatAt,
+  ready,
   replies,
   replyTo,
   sentTurns,
@@ -42,6 +43,18 @@ trailer <</Root 1 0 R>>`;
 async function attach(page: Frame, ...files: string[]): Promise<void> {
   const picker = (await page.$('.assistant-composer [type="file"]')) as ElementHandle<HTMLInputElement>;
   await picker.uploadFile(...files);
+}
+
+/** Opens the chat while the cloud doesn't say who is signed in. */
+async function whileCloudFails(app: App): Promise<Frame> {
+  await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
+  const failing = app.cloud.arm('refuse', { status: 502, match: { path: '/auth/me' }, times: 1000 });
+  const page = await app.open('/chat?project=inn');
+  await shows(page, '#chatStatus', '云端暂时没有响应');
+  failing.disarm();
+  await press(page, '#chatStatus button', '重试');
+  await ready(page);
+  return page;
 }
 
 async function withFiles(app: App, page: Frame): Promise<void> {
@@ -117,8 +130,13 @@ async function withOtherModel(app: App, page: Frame): Promise<void> {
   await page.click('#chatSend', { clickCount: 2 });
   await shows(page, STATUS, '已停止，可编辑原消息或重新思考');
   held.release();
+  const field = () => page.waitForSelector('.edit textarea');
+  await press(page, '.mine button', '编辑');
+  await (await field())?.press('Escape');
   await press(page, '.mine button', '编辑');
   await write(page, '.edit textarea', '画一张千灯夜的江面');
+  await (await field())?.press('Escape');
+  await press(page, '[data-answer="cancel"]');
   assert.match(await replyTo(page, '.edit button', '发送'), /长文写作.*思考强度：超高/);
   assert.equal((await replies(page)).length, 3, 'The new turn takes the place of the stopped one.');
   assert.equal(sentTurns(app).at(-1)?.body.modelId, 'writer-long');
@@ -146,6 +164,9 @@ async function inTask(app: App, page: Frame): Promise<void> {
   await press(page, '.task .thread button', '新对话');
   await page.waitForSelector('.welcome');
   await shows(page, '.memory > button', '资料 · 6');
+  await write(page, DRAFT_FIELD, '她戴着什么发簪？');
+  for (const title of ['聊聊一个想法', '一起理清思路']) await press(page, '.starters button', title);
+  assert.equal(await draftOf(page), '我想和你一起梳理一个问题。\n她戴着什么发簪？');
   assert.match(await ask(page, '她戴着什么发簪？'), /红珠发簪.*同任务对话：“看看/);
 
   const target = join(app.home, '下载');
@@ -206,7 +227,7 @@ export default {
   title: 'A conversation reads files, changes its model, makes an image, joins a task and is there after a restart',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
-    let page = await openChat(app, 'inn', '临江客栈');
+    let page = await whileCloudFails(app);
     await withFiles(app, page);
     await withOtherModel(app, page);
     await withImage(app, page);

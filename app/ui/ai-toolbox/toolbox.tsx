@@ -10,6 +10,7 @@ import { notice } from '../../rules/notice.ts';
 import { isProjectId } from '../../rules/routes.ts';
 import { DialogClose, type OpenDialog, openDialog } from '../kit/design/dialog.tsx';
 import { Button } from '../kit/design/button.tsx';
+import { Blank } from '../kit/design/marks.tsx';
 import { Icon } from '../kit/design/icon.tsx';
 import { workspace } from '../kit/page/frame-client.ts';
 import { enterProject, readAccount } from '../kit/projects/project-page.ts';
@@ -22,7 +23,9 @@ export function startToolbox(catalog: unknown = toolboxCatalog): Promise<void> {
   let owner = '';
   let ended = false;
   let ready = false;
-  let status = '正在读取项目…';
+  let status = '';
+  /** Why the page couldn't start. The user can try again. */
+  let problem = '';
   let tools: readonly Tool[] = [];
   let category = 'all';
   let query = '';
@@ -192,6 +195,11 @@ export function startToolbox(catalog: unknown = toolboxCatalog): Promise<void> {
         </div>
         <img src="/davedu-cutout.png" alt="躺着喝奶茶的Davedu" />
       </header>
+      {problem && (
+        <Blank kind="fail" title="工具箱暂时打不开" action={<Button onClick={begin}>重试</Button>}>
+          {problem}
+        </Blank>
+      )}
       <Content />
     </main>
   );
@@ -199,7 +207,7 @@ export function startToolbox(catalog: unknown = toolboxCatalog): Promise<void> {
   const draw = (): void => render(<Page />, document.body);
 
   async function start(): Promise<void> {
-    const account = await readAccount().catch(() => '');
+    const account = await readAccount();
     if (!account || ended) throw new Failure('请先返回首页登录');
     if (!projectId || !isProjectId(projectId)) throw new Failure('请先从创作项目首页打开工具箱');
     owner = account;
@@ -210,18 +218,26 @@ export function startToolbox(catalog: unknown = toolboxCatalog): Promise<void> {
     ready = true;
   }
 
+  async function begin(): Promise<void> {
+    problem = '';
+    status = '正在读取项目…';
+    draw();
+    await start().catch((error: unknown) => {
+      if (ended) return;
+      status = '';
+      problem = notice.error(messageOf(error));
+    });
+    draw();
+  }
+
   onPageEvent(window, 'workspace:session-end', () => {
     ended = true;
     owner = '';
     ready = false;
+    problem = '';
     status = '登录已结束，请返回首页重新登录';
     detail?.close();
     draw();
   });
-  draw();
-  return start()
-    .catch((error: unknown) => {
-      if (!ended) status = notice.error(messageOf(error));
-    })
-    .finally(draw);
+  return begin();
 }

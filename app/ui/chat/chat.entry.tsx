@@ -7,13 +7,13 @@ import { onPageEvent } from '../../rules/events.ts';
 import { Failure } from '../../rules/failure.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';
 import { library } from '../kit/assets/project-exchange.tsx';
+import { Button } from '../kit/design/button.tsx';
 import { Notice } from '../kit/design/marks.tsx';
 import { installImagePreview } from '../kit/media/image-preview.tsx';
 import { openPage } from '../kit/page/frame-client.ts';
 import { onRestart } from '../kit/page/restart.ts';
 import { installProjects } from '../kit/projects/index.ts';
-import { enterProject } from '../kit/projects/project-page.ts';
-import { RequestFailure, request } from '../kit/request.ts';
+import { enterProject, readUser } from '../kit/projects/project-page.ts';
 import { stored } from '../kit/stored.ts';
 import { failureText } from './assistant/host.ts';
 import { AssistantPanel } from './assistant/panel.tsx';
@@ -32,14 +32,24 @@ const legacy = !projectScope && query.get('legacy') === '1';
 let chat: ChatWorkbench | null = null;
 let ended = false;
 let account = '读取账号…';
-let status = { text: '正在打开对话…', failed: false };
+let status = { text: '', failed: false };
 const sidebar = createSidebar(place('chatTopbar'), drawPage);
+
+/** Without a workbench the page couldn't start, so it offers to try again. */
+const Status = () => (
+  <Notice
+    kind={status.failed ? 'fail' : 'info'}
+    action={status.failed && !chat && !ended && <Button onClick={begin}>重试</Button>}
+  >
+    {status.text}
+  </Notice>
+);
 
 function drawPage(): void {
   place('chatHistory').hidden = !sidebar.visible;
   render(<History chat={chat} account={account} />, place('chatHistory'));
   render(<Topbar chat={chat} sidebar={sidebar} legacy={legacy} />, place('chatTopbar'));
-  render(status.text ? <Notice kind={status.failed ? 'fail' : 'info'}>{status.text}</Notice> : null, place('chatStatus'));
+  render(status.text ? <Status /> : null, place('chatStatus'));
 }
 
 function panelOf(chat: ChatWorkbench) {
@@ -72,22 +82,14 @@ const screen: ChatScreen = {
   },
 };
 
-async function readUser(): Promise<{ username: string; loginName?: string }> {
-  type Reply = { user?: { username?: string; loginName?: string } };
-  const reply = await request<Reply>('/auth/me', { timeoutMs: 15_000 }).catch(error => {
-    if (!(error instanceof RequestFailure)) throw error;
-  });
-  const { username, loginName } = reply?.user ?? {};
-  if (!username) throw new Failure('请先返回首页登录');
-  return { username, loginName };
-}
-
 async function start(): Promise<void> {
   const checkSignedIn = () => {
     if (ended) throw new Failure('登录已结束');
   };
-  const { username: owner, loginName } = await readUser();
+  const user = await readUser();
   checkSignedIn();
+  if (!user) throw new Failure('请先返回首页登录');
+  const { username: owner, loginName } = user;
   account = loginName || owner;
   library().setOwner(owner);
   const projects = (await library().projects()).filter(project => project.projectKind !== 'canvas');
@@ -106,12 +108,19 @@ async function start(): Promise<void> {
   if (unrecovered) throw unrecovered;
 }
 
+function begin(): void {
+  status = { text: '正在打开对话…', failed: false };
+  drawPage();
+  start().catch(screen.fail);
+}
+
 onPageEvent(window, 'workspace:session-end', () => {
   chat?.end();
   chat = null;
   account = '未登录';
-  screen.fail(new Failure('登录已结束，请返回首页登录'));
+  status = { text: '登录已结束，请返回首页登录', failed: true };
   ended = true;
+  drawPage();
 });
 
 onRestart(({ discardUnsaved }) => {
@@ -123,5 +132,4 @@ onRestart(({ discardUnsaved }) => {
 
 installProjects();
 installImagePreview();
-drawPage();
-start().catch(screen.fail);
+begin();

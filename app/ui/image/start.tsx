@@ -44,13 +44,18 @@ function listen(page: ImagePage): void {
   );
 }
 
-function startTimers({ session, results, localSaves, settings }: ImagePage): void {
+function startTimers({ session, account, results, localSaves, settings }: ImagePage): void {
   setInterval(() => session.redraw('gallery'), EVERY.expiryMs);
   setInterval(async () => {
     localSaves.saveReadyImagesLocally();
     if (await results.retryResultPersistence()) localSaves.saveReadyImagesLocally();
   }, EVERY.savesMs);
-  poll(() => settings.loadImageConfig(), { everyMs: EVERY.configMs });
+  const refresh = async () => {
+    // If the cloud couldn't be asked who is signed in, ask again.
+    if (session.checked) await settings.loadImageConfig();
+    else await account.loadAccount();
+  };
+  poll(refresh, { everyMs: EVERY.configMs });
 }
 
 export function startImagePage({ embedded }: { embedded: boolean }): DaveduImageComposer {
