@@ -10,7 +10,8 @@ import { placeAbove } from './placement.ts';
 const PLACE = placeAbove(280);
 
 function moveAmongOptions(event: KeyboardEvent): void {
-  const options = (event.currentTarget as HTMLElement).querySelectorAll<HTMLElement>('button:enabled');
+  const menu = (event.currentTarget as HTMLElement).closest('.model-menu')!;
+  const options = menu.querySelectorAll<HTMLElement>('.options > button:enabled');
   if (!moveFocusAmong([...options], event.key)) return;
   event.preventDefault();
   event.stopPropagation();
@@ -46,6 +47,7 @@ function ModelList({ models }: { models: ChatModelPicker }): VNode {
           placeholder="搜索模型…"
           value={search}
           onInput={event => setSearch(event.currentTarget.value)}
+          onKeyDown={event => event.key === 'ArrowDown' && moveAmongOptions(event)}
         />
       </label>
       <div class="options" role="menu" aria-label="可用模型" onKeyDown={moveAmongOptions}>
