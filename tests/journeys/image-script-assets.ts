@@ -36,6 +36,8 @@ export default {
 
     await page.locator('.script-assets .head ::-p-text(生图提示词)').click();
     await enter(page, '.asset-prompt-dialog textarea', '水墨动漫');
+    await page.locator('.asset-prompt-dialog ::-p-text(取消)').click();
+    await page.locator('[data-answer="cancel"]').click();
     await page.locator('.asset-prompt-dialog ::-p-text(保存提示词)').click();
     await page.waitForSelector('.asset-prompt-dialog', { hidden: true });
     await page.locator('#imageScriptSend:enabled').click();

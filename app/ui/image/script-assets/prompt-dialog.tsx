@@ -2,7 +2,7 @@
 import { ASSET_KINDS, ASSET_KIND_LABELS, type AssetKind } from '../../../rules/asset-kinds.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { Button } from '../../kit/design/button.tsx';
-import { DialogClose, openDialog } from '../../kit/design/dialog.tsx';
+import { changesIn, DialogClose, openDialog } from '../../kit/design/dialog.tsx';
 import { Field } from '../../kit/design/field.tsx';
 import { Tabs } from '../../kit/design/tabs.tsx';
 import { CATEGORY_PROMPT_LIMIT, categoryPrompts } from './prompts.ts';
@@ -23,7 +23,7 @@ export function openPromptDialog(workspace: Workspace): PromptDialog {
   const ticket = workspace.ticket();
   ticket.guard();
   const copy = { style: workspace.draft.style, imagePrompts: categoryPrompts(workspace.draft.imagePrompts) };
-  const before = JSON.stringify(copy);
+  const hasEdits = changesIn(copy);
   let kind: AssetKind = workspace.filter === 'all' ? 'character' : workspace.filter;
   let error = '';
 
@@ -34,7 +34,7 @@ export function openPromptDialog(workspace: Workspace): PromptDialog {
       if (Object.values(copy.imagePrompts).some(({ length }) => length > CATEGORY_PROMPT_LIMIT))
         throw new Failure(`每类提示词最多 ${CATEGORY_PROMPT_LIMIT} 字`);
       workspace.replace({ ...workspace.draft, ...structuredClone(copy) });
-      close();
+      dialog.finish();
       workspace.say('生图提示词已保存，送去生图时会自动带上。');
     } catch (failure) {
       error = messageOf(failure);
@@ -112,13 +112,15 @@ export function openPromptDialog(workspace: Workspace): PromptDialog {
     </>
   );
 
+  // The dialog belongs to the account and the project it was opened in.
+  const leave = () => dialog.finish();
   const dialog = openDialog({
     label: '生图提示词',
     class: 'asset-prompt-dialog',
-    unsaved: false,
+    unsaved: hasEdits,
     body: body(),
-    onClose: () => ticket.signal.removeEventListener('abort', close),
+    onClose: () => ticket.signal.removeEventListener('abort', leave),
   });
-  ticket.signal.addEventListener('abort', close);
-  return { hasEdits: () => dialog.open && JSON.stringify(copy) !== before };
+  ticket.signal.addEventListener('abort', leave);
+  return { hasEdits: () => dialog.open && hasEdits() };
 }
