@@ -10,7 +10,7 @@ import { assistantContext, type BoundedContext, type ProjectMaterial } from '../
 import { ChatFiles } from '../files/chat-files.ts';
 import { FilesDialog } from '../files/dialog.tsx';
 import type { ChatFileStore } from '../files/store.ts';
-import { ReplyImages } from '../images/reply-images.ts';
+import { type ImageEditor, ReplyImages } from '../images/reply-images.ts';
 import type { ChatImageStore } from '../images/store.ts';
 import { ChatModelPicker } from '../pickers/model-picker.ts';
 import { type AssistantConversation, type AssistantTurn, restoreArchived, convertOldEdit } from './conversation.ts';
@@ -59,7 +59,7 @@ export class WorkflowAssistant implements TurnHost {
   /** Grows when `render` draws an open conversation. The log then sets its scroll position again. */
   drawings = 0;
   /** Typed text that isn't saved yet. The fields show it, so it isn't lost when saving fails. */
-  private unsaved: Partial<Record<TypedField, string>> = {};
+  private unsaved: Partial<Record<TypedField, string>> & Pick<AssistantConversation, 'imageDrafts'> = {};
   private typingTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly ended = new AbortController();
 
@@ -184,10 +184,20 @@ export class WorkflowAssistant implements TurnHost {
     return this.unsaved[field] ?? (field === 'edit' ? value.retry?.question : value[field]) ?? '';
   }
 
-  /** Saves at every keystroke or, in a long conversation, at every pause. Draws nothing: the field shows the text already. */
   type(field: TypedField, text: string): void {
+    this.keep({ [field]: text });
+  }
+
+  /** Keeps what an image editor contains, because drawing the conversation closes the editor. */
+  keepImageDraft({ turnId, prompt, ratio }: ImageEditor): void {
+    const drafts = this.unsaved.imageDrafts ?? this.doc.value.imageDrafts;
+    this.keep({ imageDrafts: { ...drafts, [turnId]: { prompt, ratio } } });
+  }
+
+  /** Saves at every keystroke or, in a long conversation, at every pause. Draws nothing: the field shows the text already. */
+  private keep(typed: typeof this.unsaved): void {
     if (this.busy) return;
-    this.unsaved[field] = text;
+    Object.assign(this.unsaved, typed);
     clearTimeout(this.typingTimer);
     this.typingTimer = setTimeout(this.endTyping, TYPING_PAUSE_MS);
     if ((this.doc.value.history?.length ?? 0) <= LONG_CONVERSATION) this.endTyping();

@@ -80,6 +80,12 @@ export interface AssistantRetryEdit {
   savedDraftFiles?: string[];
 }
 
+/** What the user has entered in the image editor of a reply. */
+export interface ImageDraft {
+  prompt: string;
+  ratio: string;
+}
+
 interface Exchange {
   history?: AssistantTurn[];
   pending?: AssistantPendingRequest | null;
@@ -101,6 +107,8 @@ export interface AssistantConversation extends Exchange {
   summarizedTurns?: number;
   lastContext?: ContextInfo;
   archive?: AssistantArchiveEntry[];
+  /** By the id of the turn. */
+  imageDrafts?: Record<string, ImageDraft>;
 }
 
 export const hasImageEnded = ({ status }: AssistantImageJob): boolean => status === 'completed' || status === 'failed';

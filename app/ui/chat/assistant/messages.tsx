@@ -158,7 +158,9 @@ export function Reply({ assistant, turn, isNew }: MessageProps<AssistantTurn>): 
         </footer>
       )}
       {image && <ImageBlock images={images} turnId={id} job={image} act={act} />}
-      {images.editor?.turnId === id && <ImageEditorCard images={images} editor={images.editor} act={act} />}
+      {images.editor?.turnId === id && (
+        <ImageEditorCard images={images} editor={images.editor} act={act} onChange={editor => assistant.keepImageDraft(editor)} />
+      )}
     </article>
   );
 }

@@ -87,18 +87,18 @@ it('a changed edit is dropped only if the user agrees', async () => {
 });
 
 it('an image description opens again as the user left it, with the present price', async () => {
-  const { images } = assistantWith({ history: [{ id: 't', question: '画', answer: '江面', mode: 'chat', createdAt: 0 }] });
+  const assistant = assistantWith({ history: [{ id: 't', question: '画', answer: '江面', mode: 'chat', createdAt: 0 }] });
   const priced = (price: number) => {
     answer.mockImplementation(async () =>
       Response.json({ settings: { configured: true, sizes: { '1:1': '', '16:9': '' }, price } }),
     );
-    return images.imageEditor('t');
+    return assistant.images.imageEditor('t');
   };
   await priced(0.1);
-  Object.assign(images.editor!, { prompt: '江面，千灯', ratio: '16:9' });
-  images.host.render();
+  assistant.keepImageDraft({ ...assistant.images.editor!, prompt: '江面，千灯', ratio: '16:9' });
+  assistant.render();
   await priced(0.2);
-  expect(images.editor).toMatchObject({ prompt: '江面，千灯', ratio: '16:9', price: 0.2 });
+  expect(assistant.images.editor).toMatchObject({ prompt: '江面，千灯', ratio: '16:9', price: 0.2 });
 });
 
 it('a message with a missing file is not sent, and the file is removed from it', async () => {

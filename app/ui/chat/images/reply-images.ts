@@ -19,7 +19,7 @@ import { openWorkspaceImagePreview } from '../../kit/media/image-preview.tsx';
 import { offerDownload } from '../../kit/media/save-file.ts';
 import { noteOrderedImages } from '../../kit/ordered-images.ts';
 import { messageInReply } from '../../kit/request.ts';
-import { type AssistantImageJob, hasImageEnded, withImage } from '../assistant/conversation.ts';
+import { type AssistantImageJob, hasImageEnded, type ImageDraft, withImage } from '../assistant/conversation.ts';
 import { type AssistantHost, failureText, inUseElsewhere } from '../assistant/host.ts';
 import type { PaidRequest } from '../threads/paid-requests.ts';
 import { type ChatImageStore, imageAddress, imageEnding } from './store.ts';
@@ -32,10 +32,8 @@ const FINAL_REFUSALS = [400, 410, 422];
 /** With these statuses asking again is useless: nobody is signed in, or the cloud doesn't know the job. */
 const STOP_POLLING = [401, 403, 404, 410];
 
-export interface ImageEditor {
+export interface ImageEditor extends ImageDraft {
   turnId: string;
-  prompt: string;
-  ratio: string;
   ratios: string[];
   resolution: string;
   model: string;
@@ -45,11 +43,6 @@ export interface ImageEditor {
 
 export class ReplyImages {
   editor: ImageEditor | null = null;
-  /**
-   * The last editor of each turn. Drawing the conversation closes the editor. When it opens again, the description and the ratio
-   * are as the user left them, and the price is the present one.
-   */
-  private readonly earlier = new Map<string, ImageEditor>();
   /** Ids of the jobs that are polled in the background, while the user can continue writing. */
   private readonly followed = new Set<string>();
 
@@ -75,15 +68,14 @@ export class ReplyImages {
     if (!settings?.configured) throw new Failure('平台服务尚未开通，请联系管理员');
     const [resolution = '1k', tier] = Object.entries(settings.resolutions ?? {})[0] ?? [];
     const ratios = Object.keys(tier?.sizes ?? settings.sizes ?? {});
-    const earlier = this.earlier.get(id);
-    const ratio = ratios.find(one => one === earlier?.ratio) ?? ratios[0];
+    const draft = host.doc.value.imageDrafts?.[id];
+    const ratio = ratios.find(one => one === draft?.ratio) ?? ratios[0];
     if (!ratio) throw new Failure('当前图片模型没有可用的画面比例');
     if (host.busy) return;
     const price = settings.source === 'custom' ? undefined : (tier?.price ?? settings.price ?? 0);
     const model = settings.model || '生图模型';
-    const prompt = earlier?.prompt.trim() || imagePrompt || answer;
+    const prompt = draft?.prompt.trim() || imagePrompt || answer;
     this.editor = { turnId: id, prompt, ratio, ratios, resolution, model, price };
-    this.earlier.set(id, this.editor);
     host.redraw();
   }
 

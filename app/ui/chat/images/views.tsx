@@ -7,7 +7,7 @@ import { Field } from '../../kit/design/field.tsx';
 import { Viewfinder } from '../../kit/design/pictures.tsx';
 import { Select } from '../../kit/design/select.tsx';
 import { MAX_IMAGE_PROMPT } from '../../kit/image-job.ts';
-import { type AssistantImageJob, hasImageEnded } from '../assistant/conversation.ts';
+import { type AssistantImageJob, hasImageEnded, type ImageDraft } from '../assistant/conversation.ts';
 import { failureText } from '../assistant/host.ts';
 import type { ImageEditor, ReplyImages } from './reply-images.ts';
 
@@ -116,8 +116,17 @@ export function ImageBlock(props: BlockProps): VNode {
   );
 }
 
-export function ImageEditorCard({ images, editor, act }: { images: ReplyImages; editor: ImageEditor; act: Act }): VNode {
+interface EditorProps {
+  images: ReplyImages;
+  editor: ImageEditor;
+  act: Act;
+  /** The user has changed the editor's content. */
+  onChange(editor: ImageEditor): void;
+}
+
+export function ImageEditorCard({ images, editor, act, onChange }: EditorProps): VNode {
   const card = useRef<HTMLDivElement>(null);
+  const change = (draft: Partial<ImageDraft>) => onChange(Object.assign(editor, draft));
   useLayoutEffect(() => card.current?.scrollIntoView({ block: 'nearest' }), []);
   return (
     <div ref={card} class="card editor">
@@ -127,7 +136,7 @@ export function ImageEditorCard({ images, editor, act }: { images: ReplyImages; 
           rows={3}
           maxLength={MAX_IMAGE_PROMPT}
           value={editor.prompt}
-          onInput={event => (editor.prompt = event.currentTarget.value)}
+          onInput={event => change({ prompt: event.currentTarget.value })}
         />
       </Field>
       <div class="row">
@@ -136,7 +145,7 @@ export function ImageEditorCard({ images, editor, act }: { images: ReplyImages; 
           label="比例"
           value={editor.ratio}
           options={editor.ratios.map(ratio => ({ value: ratio, label: ratio }))}
-          onChange={ratio => (editor.ratio = ratio)}
+          onChange={ratio => change({ ratio })}
         />
         <p class="end">
           {`${editor.model} · ${editor.resolution} · 1 张 · `}
