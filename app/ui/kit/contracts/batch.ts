@@ -57,12 +57,10 @@ export interface DaveduBatchRunner {
 
 /** The parts of the batch panel that a page may restyle when it embeds the video page. */
 export const BATCH_PANEL = {
-  /** The panel, a `dialog`. It carries `data-studio-import="true"` while it shows a storyboard from the studio. */
+  /** The panel, a `dialog`. */
   id: 'batchRunnerDialog',
   /** The class of the controls that close, minimise and resize it. */
   windowControl: 'batch-window-control',
-  /** The class of the element with the controls that split a document into shots. */
-  splitControls: 'batch-split',
   /** The class of the scrolling part between header and footer. */
   body: 'batch-body',
 } as const;

@@ -9,8 +9,7 @@ const PANEL = `#${BATCH_PANEL.id}`;
 export const BATCH_STYLE = `
   :root { --batch-column: 400px; }
   .account-bar, #projectContextBar, #desktopCaptionArea, #pageHomeNavigation, #studioBackdrop, #themeToggleBtn,
-  ${PANEL} .${BATCH_PANEL.windowControl},
-  ${PANEL}[data-studio-import="true"] .${BATCH_PANEL.splitControls} { display: none !important; }
+  ${PANEL} .${BATCH_PANEL.windowControl} { display: none !important; }
   html, body { min-width: 0; }
   .studio-view { inset: 0 var(--batch-column) 0 0 !important; }
   ${PANEL}[open] {

@@ -5,6 +5,7 @@ import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import {
   type BatchRecord,
   batchReplacementMessage,
+  editedShots,
   emptyBatchDraft,
   hasContent,
   hasTasks,
@@ -23,6 +24,16 @@ type MarkerRules = Pick<BatchRecord, 'startMarker' | 'endMarker' | 'markerPositi
 
 const HAS_TASKS = '当前批次已有任务，不能重新拆分。请先处理完后新建批次。';
 const isJson = (file: File) => /\.json$/i.test(file.name);
+
+/** White space around a marker doesn't count when a document is split. */
+const rulesOf = ({ startMarker, endMarker, markerPosition }: MarkerRules) =>
+  JSON.stringify([startMarker.trim(), endMarker.trim(), markerPosition]);
+
+/** The question before new shots replace those of the batch. Empty if the user has changed none of them. */
+function replacementQuestion(batch: BatchRecord): string {
+  const numbers = editedShots(batch).join('、');
+  return numbers && `第 ${numbers} 镜有你改过的文字或素材，会被新的分镜替换。是否继续？`;
+}
 
 async function readPromptFile(file: File): Promise<{ name: string; text: string }> {
   const asText = isJson(file) ? new File([file], `${file.name}.txt`) : file;
@@ -65,8 +76,12 @@ export class BatchSource {
 
   setMarkers(rules: Partial<MarkerRules>): void {
     this.session.edit(batch => {
-      Object.assign(batch, rules, { markerRulesExplicit: true, dirty: true });
-      this.session.say('首尾规则已保存，点击“按首尾标记切分”应用。', 'answer');
+      const rulesBefore = batch.dirty ? batch.rulesBefore : rulesOf(batch);
+      Object.assign(batch, rules, { markerRulesExplicit: true, rulesBefore });
+      batch.dirty = rulesOf(batch) !== rulesBefore;
+      const isReady = !batch.dirty && batch.shots.length > 0;
+      const text = isReady ? '首尾规则已改回，现有分镜可以运行。' : '首尾规则已保存，点击“按首尾标记切分”应用。';
+      this.session.say(text, 'answer');
     });
   }
 
@@ -82,7 +97,9 @@ export class BatchSource {
 
   async importFiles(files: readonly File[]): Promise<void> {
     const { session } = this;
-    if (!files.length || !(await this.confirmedBatch(batch => (hasTasks(batch) ? batchReplacementMessage : '')))) return;
+    const question = (batch: BatchRecord) =>
+      hasTasks(batch) ? batchReplacementMessage : files.every(isJson) ? replacementQuestion(batch) : '';
+    if (!files.length || !(await this.confirmedBatch(question))) return;
     await session.act(async (batch, isWanted) => {
       session.say(`正在读取 ${files.length} 个提示词文件…`);
       const read = [];
@@ -98,7 +115,7 @@ export class BatchSource {
       const { execution: _execution, studioTransferId: _transfer, ...base } = hasTasks(batch) ? emptyBatchDraft(batch) : batch;
       const fileLabel = files.map(({ name }) => name).join('、');
       const shots = structured ?? base.shots;
-      session.replace({ ...base, id: idForNewShots(base), source, fileLabel, dirty: !structured, shots });
+      session.replace({ ...base, id: idForNewShots(base), source, fileLabel, dirty: !structured, rulesBefore: undefined, shots });
       if (!structured)
         return session.say(`已读取 ${files.length} 个文件。请选择 AI 识别分镜，或填写首尾标记后手动切分。`, 'answer');
       await session.warmPlans();
@@ -133,6 +150,8 @@ export class BatchSource {
         if (hasTasks(batch)) throw new Failure(HAS_TASKS);
       };
       refuseWithTasks();
+      const question = replacementQuestion(batch);
+      if (question && !(await siteConfirm(question))) return;
       this.recognition = stop;
       try {
         const { shots, note } = stop

@@ -141,8 +141,10 @@ export class BatchDialog {
     const shots = batch.shots.map(shot => [shot.taskId, taskFor(shot)?.status, taskFor(shot)?.error, isExpired(taskFor(shot))]);
     const attempts = this.session.attempts(batch);
     const { failures, needsFallback } = batchProgress(batch, attempts);
-    const tasks = [attempts.tasks.map(({ status }) => status), failures.length, needsFallback];
-    return JSON.stringify([shots, tasks, taskList.taskClearInFlight, this.run.isRunning(batch), this.run.generatorSettings()]);
+    const tasks = [attempts.tasks.map(({ status }) => status), failures.length, needsFallback, taskList.taskClearInFlight];
+    // Another page may have uploaded a document.
+    const document = [batch.fileLabel, batch.source.length, batch.dirty];
+    return JSON.stringify([shots, tasks, document, this.run.isRunning(batch), this.run.generatorSettings()]);
   }
 
   /** Stops the work on the batch after the account or the project has changed. */
@@ -175,7 +177,6 @@ export class BatchDialog {
     render(<Dock project={project} status={status} />, panel.dock);
     if (panel.minimized && !opening) return;
 
-    panel.dialog.dataset.studioImport = String(Boolean(batch.studioTransferId) && !batch.dirty);
     const openLibrary = () => {
       panel.hide();
       showView('assets', { updateHash: true, focus: true });

@@ -1,7 +1,6 @@
 // The panel's upper part: the document, how it is cut into shots, and the backup model.
 import type { VNode } from 'preact';
 import { useRef } from 'preact/hooks';
-import { BATCH_PANEL } from '../../../kit/contracts/batch.ts';
 import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
 import { Button } from '../../../kit/design/button.tsx';
 import { Field } from '../../../kit/design/field.tsx';
@@ -99,7 +98,7 @@ function Splitting(props: Props): VNode {
   const locked = session.busy || hasTasks(batch);
   const isManual = batch.mode === 'manual';
   return (
-    <div class={BATCH_PANEL.splitControls} data-mode={batch.mode}>
+    <div class="batch-split" data-mode={batch.mode}>
       <Tabs
         label="分镜方式"
         value={batch.mode}
@@ -164,7 +163,8 @@ export function SourceSection(props: Props & { openLibrary(): void }): VNode {
         <Icon name="file-text" />
         <span class="one-line number">{batch.source ? fileLine : '未上传提示词'}</span>
       </p>
-      <Splitting {...props} />
+      {/* A storyboard from the script workbench already consists of shots. Splitting its text would destroy them. */}
+      {!batch.studioTransferId && <Splitting {...props} />}
     </section>
   );
 }

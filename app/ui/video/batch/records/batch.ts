@@ -15,7 +15,11 @@ export interface BatchShot extends SplitShot {
   /** The shot's earlier tasks, oldest first. */
   history?: string[];
   preparationError?: string;
+  /** What the shot had before the user's first change of its text or assets. */
+  original?: ShotContent;
 }
+
+type ShotContent = Pick<BatchShot, 'text' | 'selection'>;
 
 export interface BatchSettings {
   model: string;
@@ -55,6 +59,8 @@ export interface BatchRecord {
   endMarker: string;
   markerRulesExplicit: boolean;
   markerPosition: MarkerPosition;
+  /** The marker rules before the user began to change them, as text. Changing back to them makes the shots valid again. */
+  rulesBefore?: string;
   /** Keyed by the digest of the request. */
   aiRequests: Record<string, AiRequestRecord>;
   /** True when the source or the marker rules have changed since the last split. The batch can't run then. */
@@ -130,12 +136,27 @@ export function completeBatch(stored: Partial<BatchRecord>, fresh: BatchRecord):
   // Older versions had filled in these two markers as an example. The user hasn't chosen them.
   if (!stored.markerRulesExplicit && batch.startMarker === '分段' && batch.endMarker === '结束')
     batch.startMarker = batch.endMarker = '';
+  // Older versions also offered markers for a storyboard. Its shots are complete, and splitting its text would destroy them.
+  if (batch.studioTransferId) batch.dirty = false;
   if (batch.mode !== 'ai') batch.mode = 'manual';
   return batch;
 }
 
 export const newShots = (shots: readonly SplitShot[]): BatchShot[] =>
   shots.map(({ title, text }) => ({ id: crypto.randomUUID(), title, text }));
+
+/** Gives a shot what the user has written or chosen for it. */
+export function editShot(shot: BatchShot, change: Partial<ShotContent>): void {
+  const { text, selection } = shot;
+  shot.original ??= { text, selection };
+  Object.assign(shot, change);
+}
+
+const contentKey = ({ text, selection }: ShotContent) => JSON.stringify([text, selection]);
+
+/** The numbers of the shots that differ from what was imported or split, because the user has changed them. */
+export const editedShots = ({ shots }: BatchRecord): number[] =>
+  shots.flatMap((shot, index) => (shot.original && contentKey(shot) !== contentKey(shot.original) ? [index + 1] : []));
 
 export const hasTasks = (batch: BatchRecord): boolean => batch.shots.some(shot => shot.taskId);
 export const hasContent = (batch: BatchRecord): boolean => Boolean(batch.source.trim() || batch.shots.length);

@@ -182,7 +182,7 @@ test.each<[status: string, Partial<BatchRecord>, label: string, disabled: boolea
 
 function twoPages(): [StoredBatch, StoredBatch] {
   const first = new StoredBatch(fresh());
-  first.replace(batchOf([{ taskId: 't1' }, {}]));
+  first.replace(batchOf([{ taskId: 't1' }, {}], { studioTransferId: 'storyboard' }));
   return [first, new StoredBatch(fresh())];
 }
 const storedNow = () => new StoredBatch(fresh()).batch;
@@ -197,7 +197,7 @@ test('a page that saves an older copy never removes the tasks of submitted shots
   expect(storedNow()).toMatchObject({ runFrom: 2, shots: running.batch.shots });
 });
 
-test('a page takes over the edits and the new split that another page has saved', () => {
+test('a page takes over the edits, the new document and the new split that another page has saved', () => {
   const [edited, older] = twoPages();
   Object.assign(edited.batch.shots[1]!, { text: '雨停了', selection: [{ assetId: 'a', name: '灯' }] });
   edited.save();
@@ -206,6 +206,13 @@ test('a page takes over the edits and the new split that another page has saved'
   expect(older.batch.shots).toMatchObject([{ text: '雪' }, { text: '雨停了', selection: [{ assetId: 'a', name: '灯' }] }]);
   edited.sync();
   expect([edited.batch.shots, storedNow().shots]).toEqual([older.batch.shots, older.batch.shots]);
+  const { studioTransferId: _transfer, ...uploaded } = edited.batch;
+  edited.replace({ ...uploaded, source: '雾', dirty: true });
+  older.batch.fallbackModel = 'b';
+  older.save();
+  expect(storedNow()).toMatchObject({ source: '雾', dirty: true, fallbackModel: 'b' });
+  expect(storedNow().studioTransferId).toBeUndefined();
+  edited.sync();
   edited.replace({ ...edited.batch, shots: [{ id: 'new', title: '', text: '雾' }] });
   expect([older.sync(), older.batch.shots.length]).toEqual([false, 1]);
 });

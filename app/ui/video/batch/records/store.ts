@@ -102,9 +102,12 @@ function mergeEdits<T extends object>(own: T, other: T, before: T | undefined, f
 
 function mergeAllEdits(own: BatchRecord, other: BatchRecord, before: BatchRecord | undefined): void {
   mergeEdits(own, other, before, ['voiceRoles', 'fallbackModel', 'fallbackResolution']);
+  // A document that was uploaded, or markers that were changed, but without a new split yet.
+  mergeEdits(own, other, before, ['source', 'fileLabel', 'studioTransferId', 'dirty']);
+  mergeEdits(own, other, before, ['startMarker', 'endMarker', 'markerPosition', 'rulesBefore']);
   const [others, earlier] = [other, before].map(batch => new Map(batch?.shots.map(shot => [shot.id, shot])));
   for (const shot of own.shots)
-    mergeEdits(shot, others?.get(shot.id) ?? shot, earlier?.get(shot.id), ['text', 'selection', 'styleRef']);
+    mergeEdits(shot, others?.get(shot.id) ?? shot, earlier?.get(shot.id), ['text', 'selection', 'original', 'styleRef']);
 }
 
 const shotIds = (batch: BatchRecord) => batch.shots.map(({ id }) => id).join();

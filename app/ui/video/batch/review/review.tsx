@@ -4,7 +4,7 @@ import { setOwn } from '../../../../rules/records.ts';
 import { type OpenDialog, openDialog } from '../../../kit/design/dialog.tsx';
 import type { PageAsset } from '../../assets/state.ts';
 import type { ShotPlan } from '../../planning/shot-plan.ts';
-import type { BatchShot } from '../records/batch.ts';
+import { type BatchShot, editShot } from '../records/batch.ts';
 import type { BatchRun } from '../run/run.ts';
 import { start } from '../run/start.ts';
 import type { BatchSession } from '../session.ts';
@@ -108,21 +108,22 @@ export class ShotReview {
 
   // ---- Changes
 
-  private editShot(shot: BatchShot, change: Partial<BatchShot>): void {
+  private change(shot: BatchShot, change: Partial<BatchShot>): void {
     if (shot.taskId) return;
     this.session.edit(() => {
-      this.session.plans.of(Object.assign(shot, change));
+      editShot(shot, change);
+      this.session.plans.of(shot);
     });
   }
 
   setText(shot: BatchShot, text: string): void {
-    this.editShot(shot, { text });
+    this.change(shot, { text });
   }
 
   /** The first change turns what was matched automatically into the user's own choice. */
   setBound(shot: BatchShot, asset: PageAsset, isBound: boolean): void {
     const others = this.session.plans.of(shot).assets.filter(({ id }) => id !== asset.id);
-    this.editShot(shot, { selection: (isBound ? [...others, asset] : others).map(({ id, name }) => ({ assetId: id, name })) });
+    this.change(shot, { selection: (isBound ? [...others, asset] : others).map(({ id, name }) => ({ assetId: id, name })) });
   }
 
   restoreShotMatching(shot: BatchShot): void {

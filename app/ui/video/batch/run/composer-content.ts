@@ -40,28 +40,27 @@ export function signatureOf({ prompt, fixedPrompt, images, media }: ComposerValu
   return JSON.stringify([prompt, fixedPrompt, references]);
 }
 
-const liveValue = (root: Node | null | undefined): ComposerValue => ({
-  prompt: root ? exportPromptFromEditor(root) : '',
-  fixedPrompt: currentFixedPrompt(),
-  images: composer.images,
-  media: composer.referenceMedia,
-});
-
-/** Changes whenever the composer's prompt, fixed prompt or references change. */
-export const composerFingerprint = (): string => signatureOf(liveValue(editor()));
-
-/** Reads the shot from the composer, without the rows that list its references. */
 export function readComposer(): ComposerValue {
   const root = editor();
-  const content = document.createDocumentFragment();
-  for (const node of root?.childNodes ?? []) content.append(node.cloneNode(true));
-  content.querySelector(`.${HEADER}`)?.remove();
-  return liveValue(content);
+  return {
+    prompt: root ? exportPromptFromEditor(root) : '',
+    fixedPrompt: currentFixedPrompt(),
+    images: composer.images,
+    media: composer.referenceMedia,
+  };
 }
+
+/** Changes whenever the composer's prompt, fixed prompt or references change. */
+export const composerFingerprint = (): string => signatureOf(readComposer());
 
 // ---- Showing a shot
 
-/** Lists all references above the prompt, also those that the prompt doesn't mention. */
+const referenceRows = () => document.querySelector<HTMLElement>(`.${HEADER}`);
+
+/**
+ * Lists all references above the prompt, also those that the prompt doesn't mention. The rows stand outside the editor: before
+ * its text, they would prevent the user from selecting the whole prompt.
+ */
 export function showReferenceRows(): void {
   const rows: [label: string, items: readonly Referable[]][] = [
     ['图片参考：', composer.images],
@@ -69,18 +68,20 @@ export function showReferenceRows(): void {
     ['视频参考：', composer.referenceMedia.filter(item => item.type === 'video')],
   ];
   const listed = JSON.stringify(rows.map(([, items]) => items.map(({ id }) => id)));
-  const shown = editor()?.querySelector<HTMLElement>(`.${HEADER}`);
+  const shown = referenceRows();
   if (shown?.dataset.listed === listed) return;
-  const header = Object.assign(document.createElement('div'), { className: HEADER, contentEditable: 'false' });
+  const header = Object.assign(document.createElement('div'), { className: HEADER });
   header.dataset.listed = listed;
   for (const [label, items] of rows.filter(([, items]) => items.length)) {
     const row = document.createElement('div');
     row.append(label, ...items.flatMap((item, index) => [index ? '，' : '', createRefTag(item)]));
     header.append(row);
   }
-  if (shown) shown.replaceWith(header);
-  else if (header.childElementCount) editor()?.prepend(header);
+  shown?.remove();
+  if (header.childElementCount) editor()?.before(header);
 }
+
+export const removeReferenceRows = (): void => referenceRows()?.remove();
 
 function showLists({ fixedPrompt, images, media }: Omit<ComposerValue, 'prompt'>): void {
   composer.set({ images, referenceMedia: media, fixedPrompt });
@@ -114,11 +115,11 @@ export function showShot(value: ComposerValue, options: TaskOptions): void {
   if (root) appendPlainTextWithBreaksTo(root, value.prompt);
   showReferenceRows();
   redraw();
-  keepCaretInPrompt();
+  moveCaretToEnd();
 }
 
-/** Moves the caret to the end of the prompt, because typing does nothing while the caret is before the rows of references. */
-export function keepCaretInPrompt(): void {
+/** After the text was replaced, the caret would be before its first word. */
+function moveCaretToEnd(): void {
   const root = editor();
   if (root && document.activeElement === root) placeCaretAtEnd(root);
 }
@@ -164,6 +165,6 @@ export class HeldComposer {
     showLists(this.lists);
     editor()?.replaceChildren(...this.nodes);
     redraw();
-    keepCaretInPrompt();
+    moveCaretToEnd();
   }
 }

@@ -26,7 +26,14 @@ import { dropDeletedTask } from '../../tasks/polling.ts';
 import type { AutomationReferences, ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../../tasks/record.ts';
 import { readShotsOfOtherPages } from '../../tasks/restore.ts';
 import { taskList } from '../../tasks/state.ts';
-import { type BatchExecution, type BatchRecord, type BatchSettings, type BatchShot, freshBatch } from '../records/batch.ts';
+import {
+  type BatchExecution,
+  type BatchRecord,
+  type BatchSettings,
+  type BatchShot,
+  editShot,
+  freshBatch,
+} from '../records/batch.ts';
 import { attemptsOf } from '../records/page-tasks.ts';
 import { runIsOver } from '../records/progress.ts';
 import { changeControl, currentBatchId, giveUpTasks, readControl, StoredBatch } from '../records/store.ts';
@@ -338,7 +345,7 @@ export class BatchRun {
       const earlier = attemptsOf(batch, readControl(owner, batch.id)).follow(batch.shots, task.localId);
       const shot = isEdited && batch.shots.find(({ taskId }) => taskId === task.localId);
       // Give the shot the edited prompt. Otherwise a later retry would send the old one.
-      if (shot) Object.assign(shot, shotOfCard(task));
+      if (shot) editShot(shot, shotOfCard(task));
       stored.save();
       if (earlier.length) this.giveUp(batch.id, earlier);
     };
@@ -401,7 +408,7 @@ export class BatchRun {
       taskId ? taskId === task.localId : isNew && index + 1 === references.shotIndex,
     );
     if (shot) {
-      Object.assign(shot, { text: prompt, selection: bindings.map(({ assetId, name }) => ({ assetId, name })) });
+      editShot(shot, { text: prompt, selection: bindings.map(({ assetId, name }) => ({ assetId, name })) });
       stored.save();
     }
     Object.assign(task, edited);

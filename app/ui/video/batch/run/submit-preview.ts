@@ -23,8 +23,8 @@ import {
   composerFingerprint,
   composerPanel,
   HeldComposer,
-  keepCaretInPrompt,
   readComposer,
+  removeReferenceRows,
   scrollToNote,
   showReferenceRows,
   showShot,
@@ -97,7 +97,6 @@ export class BatchSubmitPreview {
     watch('pointerdown', EDITABLE_AREAS, () => this.interact());
     watch('beforeinput', TEXT_FIELDS, () => this.interact());
     watch('input', TEXT_FIELDS, () => this.interact());
-    watch('focusin', '#editor', keepCaretInPrompt);
     watch('drop', '.composer', () => this.interact());
     watch('keydown', 'body', (event, { focus }) => {
       // Move the focus before the key types anything, so that its text goes into the user's own draft.
@@ -322,6 +321,7 @@ export class BatchSubmitPreview {
     this.current = undefined;
     clearInterval(this.timer);
     shown.note.remove();
+    removeReferenceRows();
     for (const mark of ['data-batch-task', 'data-batch-shown-at']) editor()?.removeAttribute(mark);
     composer.set({ batchComposerDraft: null });
     shown.held.restoreOptions();
