@@ -75,7 +75,7 @@ export default {
     await pressControl(studio, '#studioShotSave');
     await shows(studio, '.shot', CORRECTED);
     await handOver(app, studio);
-    await says(embedded, '#siteConfirmDescription', '第 3 镜的文字在批量制作中改过，导入后恢复为剧本工作台的内容。');
+    await says(embedded, '#siteConfirmDescription', '第 3 镜的文字在批量制作中改过');
     await pressControl(embedded, 'dialog button', '保存原批次并导入');
     await says(embedded, '#batchNotice', '已导入 3 镜');
     await run(embedded);

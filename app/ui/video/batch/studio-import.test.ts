@@ -139,17 +139,22 @@ test('“开始生成” under a shot whose batch was replaced sends this shot, 
   expect([start.mock.calls.length, run.gate.eligibleTask(card!)]).toEqual([1, true]);
 });
 
-test.each<[string, texts: string[], named: string | undefined, source?: string]>([
+test.each<[string, texts: string[], named: string | undefined, source?: string, original?: string]>([
   ['names the shots that the user has reworded', ['雨\n', '雪落灯灭', '雾落灯灭'], '第 2、3 镜'],
   ['ignores lost white space', ['雨', '雪', '雾'], undefined],
   ['ignores a new wording that the storyboard has too', ['雨\n', '雪停了。', '雾\n'], undefined],
   ['ignores the shots of an uploaded document', ['雾散了'], undefined, '雾散了'],
-])('the question before a storyboard import %s', async (_, texts, named, source) => {
+  ['names the reworded shots of an uploaded document', ['雾没散'], '第 1 镜', '雾散了', '雾散了'],
+])('the question before a storyboard import %s', async (_, texts, named, source, original) => {
   const { session, studio, batch } = await openPage('雨\n', '雪\n', '雾\n');
-  const shots = batch.shots.slice(0, texts.length).map((shot, index) => ({ ...shot, text: texts[index] ?? '' }));
+  const shots = batch.shots.slice(0, texts.length).map((shot, index) => ({
+    ...shot,
+    ...(original && { original: { text: original } }),
+    text: texts[index] ?? '',
+  }));
   session.replace({ ...batch, shots, source: source ?? batch.source });
   await studio.importStudio(storyboard('雨\n', '雪停了。\n', '雾\n'));
-  const loss = named ? `${named}的文字在批量制作中改过，导入后恢复为剧本工作台的内容。` : '';
+  const loss = named ? `${named}的文字在批量制作中改过，导入后换成剧本工作台的内容，需要保留的请先复制。` : '';
   const description = `当前批次将保留为备份，已提交任务保持原状态；新批次不会自动开始。${loss}`;
   expect(asked).toHaveBeenCalledWith(expect.objectContaining({ description }));
 });

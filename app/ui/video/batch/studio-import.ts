@@ -97,8 +97,8 @@ function deliveredTexts({ studioTransferId, source }: BatchRecord): string[] {
 function rewordedShots(batch: BatchRecord, payload: StudioBatchPayload): number[] {
   const delivered = deliveredTexts(batch);
   const coming = new Set(payload.shots.map(({ text }) => wording(text)));
-  return batch.shots.flatMap(({ text }, index) => {
-    const before = delivered[index];
+  return batch.shots.flatMap(({ text, original }, index) => {
+    const before = original?.text ?? delivered[index];
     return before && wording(before) !== wording(text) && !coming.has(wording(text)) ? [index + 1] : [];
   });
 }
@@ -128,7 +128,7 @@ export class StudioImport {
     if (batch.studioTransferId === payload.id) return;
     if (host.isRunning(batch)) throw new Failure('请先暂停当前批次，再接收剧本分镜');
     const reworded = rewordedShots(batch, payload).join('、');
-    const loss = reworded && `第 ${reworded} 镜的文字在批量制作中改过，导入后恢复为剧本工作台的内容。`;
+    const loss = reworded && `第 ${reworded} 镜的文字在批量制作中改过，导入后换成剧本工作台的内容，需要保留的请先复制。`;
     const question = {
       variant: 'notice',
       title: '接收剧本分镜？',

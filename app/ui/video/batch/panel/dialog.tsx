@@ -94,6 +94,7 @@ export class BatchDialog {
     await session.warmPlans();
     if (!isWanted()) return;
     if (hasTasks(batch) && !run.isRunning(batch)) session.say('提示词和素材已保留，失败分镜可直接重试。');
+    else if (batch.studioTransferId) session.say('分镜及对应资产已就绪。点击运行选择模型并开始批量。');
     else session.say(batch.settings.model ? '上传提示词后，选择切分方式。' : '上传提示词后，切分分镜；点击运行时选择模型。');
   }
 
