@@ -8,7 +8,7 @@ import type { Plans } from '../cutting/plans.ts';
 import { api } from '../page/api.ts';
 import type { Editor } from '../page/editor.ts';
 import { workflowAddress } from '../page/embedding.ts';
-import { notAnalysed } from './clip.ts';
+import { answeredWindows, isAnalysed, notAnalysed } from './clip.ts';
 
 export const INTERFACE_KINDS = ['vision', 'transcription'] as const;
 export type InterfaceKind = (typeof INTERFACE_KINDS)[number];
@@ -35,6 +35,14 @@ export interface StatusLine {
 
 const SETTINGS_PATH = '/api/editing/settings';
 
+const ANALYSE_AGAIN = {
+  variant: 'notice',
+  title: '清除已完成的分析？',
+  description: '接口已保存。保留则继续使用现有分析；清除后可重新分析全部素材，由服务商重新计费。',
+  confirmText: '清除分析',
+  cancelText: '保留分析',
+} as const;
+
 export type AiSettings = ReturnType<typeof createAiSettings>;
 
 export function createAiSettings({ shell, form }: Pick<Editor, 'shell' | 'form'>, plans: Pick<Plans, 'invalidatePlan'>) {
@@ -57,6 +65,12 @@ export function createAiSettings({ shell, form }: Pick<Editor, 'shell' | 'form'>
   function say(line: keyof typeof lines, text: string, outcome?: StatusLine['outcome']): void {
     lines[line] = { text: notice.text(text), outcome };
     shell.draw();
+  }
+
+  /** Also says it in the status strip, because other views may still show a message that asks for these settings. */
+  function tell(text: string): void {
+    say('config', text, 'ok');
+    shell.message(text);
   }
 
   function fillConfig(settings: AiConfig | null | undefined): void {
@@ -117,27 +131,34 @@ export function createAiSettings({ shell, form }: Pick<Editor, 'shell' | 'form'>
     });
   }
 
+  /** Analyses are paid for, so they stay after the settings were changed, unless the user wants to repeat them. */
+  async function offerNewAnalysis(): Promise<void> {
+    if (!state.clips.some(isAnalysed) || !(await siteConfirm(ANALYSE_AGAIN)) || shell.locked()) return;
+    for (const clip of state.clips) Object.assign(clip, notAnalysed());
+    plans.invalidatePlan();
+    shell.render();
+    tell('分析已清除，请重新分析当前素材。');
+  }
+
   async function saveConfig(remove: boolean): Promise<void> {
     if (shell.locked()) return;
     if (!user) return say('config', '请先返回首页登录，再保存当前账号的 AI 接口。', 'fail');
     const question = { variant: 'danger', description: '删除当前账号保存的两个 AI 接口配置？' };
     if (remove && (!(await siteConfirm(question)) || shell.locked())) return;
     const json = { vision: typed('vision'), transcription: typed('transcription') };
+    let isSaved = false;
     await whileBusy(async () => {
       try {
         const sent = remove ? { method: 'DELETE' } : { method: 'PUT', json };
         fillConfig((await api<{ settings?: AiConfig }>(SETTINGS_PATH, { ...sent, timeoutMs: 30_000 })).settings);
-        for (const clip of state.clips) Object.assign(clip, notAnalysed());
-        plans.invalidatePlan();
-        const done = remove ? 'AI 配置已删除。' : '已加密保存到当前账号，尚未发起模型调用。';
-        const text = done + (state.clips.length ? '接口更新后，请重新分析当前素材。' : '');
-        say('config', text, 'ok');
-        // Other views may still show a message that asks for these settings.
-        shell.message(text);
+        for (const clip of state.clips) Object.assign(clip, answeredWindows(clip));
+        tell(remove ? 'AI 配置已删除。' : '已加密保存到当前账号，尚未发起模型调用。');
+        isSaved = !remove;
       } catch (error) {
         say('config', notice.error(error), 'fail');
       }
     });
+    if (isSaved) await offerNewAnalysis();
   }
 
   async function testConfig(kind: InterfaceKind): Promise<void> {

@@ -2,10 +2,11 @@
 import { messageOf } from '../../../rules/failure.ts';
 import { readClip } from '../../kit/media/clips/clip.ts';
 import { check, type MediaJob } from '../../kit/media/clips/job.ts';
+import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import type { Plans } from '../cutting/plans.ts';
 import type { Editor } from '../page/editor.ts';
 import { tellEmbedder } from '../page/embedding.ts';
-import { type EditClip, LARGEST_CLIP_BYTES, newClip } from './clip.ts';
+import { type EditClip, isAnalysed, LARGEST_CLIP_BYTES, newClip } from './clip.ts';
 
 interface ImportResult {
   added: number;
@@ -103,12 +104,23 @@ export function createClipList({ shell, project, preview, sounds }: Editor, plan
     if (!shell.locked() && other) setClips(state.clips.with(at, other).with(at + step, clip));
   }
 
-  function remove(clip: EditClip): void {
-    if (!shell.locked()) setClips(state.clips.filter(other => other !== clip));
+  /** Asks before cuts made by hand or paid analyses of these clips are lost. */
+  async function mayRemove(clips: readonly EditClip[]): Promise<boolean> {
+    if (shell.locked()) return false;
+    const analysed = clips.some(isAnalysed);
+    const lost = [plans.hasOwnCuts(clips) && '手动剪辑', analysed && '已完成的分析'].filter(Boolean).join('和');
+    if (!lost) return true;
+    const description = `${lost}会一起删除，无法恢复。${analysed ? '再次导入后，分析由服务商重新计费。' : ''}`;
+    const question = { variant: 'danger', title: '移除素材？', description, note: '', confirmText: '移除' };
+    return (await siteConfirm(question)) && !shell.locked();
   }
 
-  function clear(): void {
-    if (shell.locked()) return;
+  async function remove(clip: EditClip): Promise<void> {
+    if (await mayRemove([clip])) setClips(state.clips.filter(other => other !== clip));
+  }
+
+  async function clear(): Promise<void> {
+    if (!(await mayRemove(state.clips))) return;
     state.dialogue = null;
     state.dialogueStatus = NO_DIALOGUE;
     setClips([]);

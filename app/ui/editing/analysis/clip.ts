@@ -51,6 +51,20 @@ export const notAnalysed = () => ({
   audioWindows: {},
 });
 
+/** True if the clip has results that the user's provider has billed. */
+export const isAnalysed = ({ visionWindows, audioWindows }: EditClip): boolean =>
+  Object.values(visionWindows).some(({ analysis }) => analysis) ||
+  Object.values(audioWindows).some(({ segments, silent }) => segments && !silent);
+
+const only = <Window>(windows: Record<number, Window>, isWanted: (window: Window) => unknown): Record<number, Window> =>
+  Object.fromEntries(Object.entries(windows).filter(([, window]) => isWanted(window)));
+
+/** Drops the requests that were not answered, because a changed interface needs requests with new ids. */
+export const answeredWindows = ({ visionWindows, audioWindows }: EditClip) => ({
+  visionWindows: only(visionWindows, ({ analysis }) => analysis),
+  audioWindows: only(audioWindows, ({ segments }) => segments),
+});
+
 export function newClip(id: string, file: File, measures: Pick<EditClip, 'duration' | 'width' | 'height'>): EditClip {
   return { id, name: file.name, file, relativePath: file.webkitRelativePath || file.name, ...measures, ...notAnalysed() };
 }

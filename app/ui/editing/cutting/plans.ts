@@ -1,10 +1,19 @@
 // The edit plan: building it, dropping it, and changing its segments.
 import { Failure, messageOf } from '../../../rules/failure.ts';
-import { hasCurrentVision } from '../analysis/clip.ts';
+import { siteConfirm } from '../../kit/site-dialogs.tsx';
+import { type EditClip, hasCurrentVision } from '../analysis/clip.ts';
 import type { Editor } from '../page/editor.ts';
 import { buildPlan as planFor } from '../plan/build.ts';
 import { clock } from '../plan/clock.ts';
+import { isCutByHand, keepOwnCuts } from '../plan/own-cuts.ts';
 import type { EditPlan, Segment } from '../plan/types.ts';
+
+const DROP_CUTS = {
+  variant: 'notice',
+  title: '放弃手动剪辑？',
+  description: '重新生成方案后，手动切割、裁剪和局部画面无法恢复。',
+  confirmText: '重新生成',
+} as const;
 
 export type Plans = ReturnType<typeof createPlans>;
 
@@ -23,7 +32,13 @@ export function createPlans({ shell, form, project, review, progress, router, la
     list.failure = '';
   }
 
-  function invalidatePlan(): void {
+  /** True if the user has cut one of these clips by hand. */
+  function hasOwnCuts(clips: readonly EditClip[] = state.clips): boolean {
+    const ids = new Set(clips.map(({ id }) => id));
+    return Boolean(state.plan?.segments.some(segment => ids.has(segment.clipId) && isCutByHand(segment, form.settings())));
+  }
+
+  function dropPlan(): void {
     progress.resetAnalysisProgress();
     preview.stopTimeline();
     review.invalidateEffectsReview();
@@ -33,13 +48,23 @@ export function createPlans({ shell, form, project, review, progress, router, la
     shell.badge('待分析 / 编排');
   }
 
-  /** Returns false if there are no clips. Analyses that were made for other settings or another order of clips are not used. */
-  function buildPlan(): boolean {
+  /** Called when something that the plan was built from has changed. The user's own cuts stay, in a new plan. */
+  function invalidatePlan(): void {
+    const earlier = hasOwnCuts() ? state.plan : null;
+    dropPlan();
+    if (earlier) buildPlan(earlier);
+  }
+
+  /**
+   * Returns false if there are no clips. Analyses that were made for other settings or another order of clips are not used. Clips
+   * that the user has cut by hand stay as they are in the earlier plan.
+   */
+  function buildPlan(earlier = state.plan): boolean {
     const { clips } = state;
     if (!clips.length) return false;
     const settings = form.settings();
     const current = clips.map(clip => (hasCurrentVision(clips, clip, settings) ? clip : { ...clip, analysis: null }));
-    const plan = planFor(current, settings);
+    const plan = keepOwnCuts(planFor(current, settings), earlier);
     const warnings = plan.warnings.join('；');
     if (!plan.segments.length) throw new Failure(warnings || '素材中没有有效的剪辑区间，请检查视频时长。');
     preview.stopTimeline();
@@ -49,7 +74,8 @@ export function createPlans({ shell, form, project, review, progress, router, la
     outputs.clearOutputs();
     shell.badge('方案待复核');
     const advice = warnings || '疑似问题默认保留，可调整区间后按集导出。';
-    shell.message(`方案已生成：${plan.segments.length} 个保留区间，总长 ${clock(project.duration())}。${advice}`);
+    const kept = hasOwnCuts() ? '手动剪辑过的素材保持原样；需要重新编排时，请点“重新生成方案”。' : '';
+    shell.message(`方案已生成：${plan.segments.length} 个保留区间，总长 ${clock(project.duration())}。${kept}${advice}`);
     shell.render();
     return true;
   }
@@ -64,10 +90,10 @@ export function createPlans({ shell, form, project, review, progress, router, la
     }
   }
 
-  function generatePlanAndShow(): void {
-    if (shell.locked()) return;
+  async function generatePlanAndShow(): Promise<void> {
+    if (shell.locked() || (hasOwnCuts() && (!(await siteConfirm(DROP_CUTS)) || shell.locked()))) return;
     try {
-      if (!buildPlan()) throw new Failure('请先导入视频素材，再生成剪辑方案。');
+      if (!buildPlan(null)) throw new Failure('请先导入视频素材，再生成剪辑方案。');
       list.isOpen = true;
       router.go('edit');
       layout.bringIntoView('autoEditPlanSection')?.focus({ preventScroll: true });
@@ -92,5 +118,16 @@ export function createPlans({ shell, form, project, review, progress, router, la
     shell.draw();
   }
 
-  return { list, setListOpen, install, invalidatePlan, buildPlan, ensurePlan, generatePlanAndShow, replaceSegment };
+  return {
+    list,
+    setListOpen,
+    install,
+    hasOwnCuts,
+    dropPlan,
+    invalidatePlan,
+    buildPlan,
+    ensurePlan,
+    generatePlanAndShow,
+    replaceSegment,
+  };
 }

@@ -115,6 +115,7 @@ function planClip(
       id: `${clipId}:segment:${count + 1}`,
       clipId,
       ...rangeFields(piece),
+      planned: { start: piece.start, end: piece.end },
       label: piece.label || name,
       summary: piece.summary || (highlight?.reason ?? ''),
       sceneKey: piece.sceneKey,

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { buildPlan } from './build.ts';
 import { captionsForSegment, exportSrt } from './captions.ts';
 import { clock } from './clock.ts';
+import { isCutByHand, keepOwnCuts } from './own-cuts.ts';
 import { frameSettings, normalizeSettings } from './settings.ts';
 import { locateTimeline, splitSegment, timelineSegments } from './timeline.ts';
 import type { PlanClip, Segment } from './types.ts';
@@ -108,6 +109,39 @@ test('a cut makes two halves with their own data, and both keep the id of the or
   expect(() => splitSegment(segment, 10.04, ['x', 'y'])).toThrow('0.05 秒');
   expect(() => splitSegment(segment, 10, ['x', 'y'])).toThrow('区间内部');
   expect(() => splitSegment(segment, 15, ['x', 's'])).toThrow('两个不同');
+});
+
+const frame = { frameZoom: 120, frameX: 0, frameY: 0 };
+
+test.each<[string, Partial<Segment>, boolean]>([
+  ['nothing', {}, false],
+  ['the end', { end: 8 }, true],
+  ['the end, then typed it back as it was shown', { end: 9.13 }, false],
+  ['off', { enabled: false }, true],
+  ['off and on again', { enabled: true }, false],
+  ['the framing', { frame }, true],
+  ['the framing to what the project has', { frame: { ...frame, frameZoom: 100 } }, false],
+])('a segment is cut by hand if the user has changed %s: %j %j', (_, change, isCut) => {
+  const plan = buildPlan([{ id: 'a', duration: 9.1268 }]);
+  expect(isCutByHand({ ...plan.segments[0]!, ...change }, plan.settings)).toBe(isCut);
+});
+
+test('a new plan takes the cuts made by hand to the new place of their clip, and drops those of removed clips', () => {
+  const clip = (id: string, scenes: number[]) => ({
+    id,
+    duration: 10,
+    analysis: { scenes: scenes.map(start => ({ start, end: 10, sceneKey: `${id}${start}` })) },
+  });
+  const earlier = buildPlan([clip('a', []), clip('b', []), clip('gone', [])]);
+  const [a, b, gone] = earlier.segments;
+  const segments = [...splitSegment(a, 4, ['x', 'y']), b!, ...splitSegment(gone, 4, ['v', 'w'])];
+  const next = keepOwnCuts(buildPlan([clip('b', [0]), clip('a', [0]), clip('new', [])]), { ...earlier, segments });
+  expect(next.segments.map(({ id, sceneKey }) => [id, sceneKey])).toEqual([
+    ['b:segment:1', 'b0'],
+    ['x', ''],
+    ['y', ''],
+    ['new:segment:1', ''],
+  ]);
 });
 
 test('caption times count from the start of the segment, and the subtitle file leaves out empty lines in a text', () => {

@@ -51,6 +51,8 @@ export interface Segment extends Interval {
   id: string;
   clipId: string;
   enabled?: boolean;
+  /** The times that the plan has chosen, before the user has trimmed the segment. */
+  planned?: Interval;
   kind?: 'video' | 'black';
   duration?: number;
   sourceStart?: number;

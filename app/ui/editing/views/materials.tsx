@@ -31,7 +31,7 @@ function ClipRow({ page, clip, index }: PageProps & { clip: EditClip; index: num
         <Button kind="quiet" size="s" disabled={locked || index === clips.length - 1} onClick={() => clipList.move(clip, 1)}>
           下移
         </Button>
-        <Button kind="quiet" size="s" class="removes" disabled={locked} onClick={() => clipList.remove(clip)}>
+        <Button kind="quiet" size="s" class="removes" disabled={locked} onClick={() => void clipList.remove(clip)}>
           移除
         </Button>
       </span>
@@ -81,7 +81,14 @@ function Clips({ page }: PageProps): VNode {
       <header class="row group">
         <h3 id="autoEditMaterialCount">{`已导入 ${clips.length} 个素材`}</h3>
         <span class="hint">项目内片段顺序</span>
-        <Button kind="quiet" size="s" class="removes end" id="autoEditClear" disabled={locked} onClick={clipList.clear}>
+        <Button
+          kind="quiet"
+          size="s"
+          class="removes end"
+          id="autoEditClear"
+          disabled={locked}
+          onClick={() => void clipList.clear()}
+        >
           清空素材
         </Button>
       </header>

@@ -129,7 +129,7 @@ export function Timeline({ page, episodes }: PageProps & { episodes: Episode[] }
               : '生成并展开可编辑的保留区间，不会自动导出视频。'
           }
           disabled={shell.locked() || !clips.length}
-          onClick={plans.generatePlanAndShow}
+          onClick={() => void plans.generatePlanAndShow()}
         >
           {plan ? '重新生成方案' : '生成剪辑方案'}
         </Button>

@@ -140,7 +140,7 @@ export function createWorkflowImport({ shell, form, router, preview, sounds }: E
       preview.clearSource();
       sounds.setMusic(null);
       form.setSettings(settings);
-      plans.invalidatePlan();
+      plans.dropPlan();
       Object.assign(state, { clips, workflowSignature: signature, dialogue: null, dialogueStatus: NO_DIALOGUE });
       plans.install(plan ?? (clips.length ? buildPlan(clips, settings) : null));
     });
