@@ -21,6 +21,9 @@ const shifted = ({ x, y }: Point, right: number, down: number) => ({ x: x + righ
 const cardCount = (page: Frame, count: number) =>
   page.waitForFunction(n => document.querySelectorAll('.node').length === n, {}, count);
 
+const holds = (page: Frame, selector: string, text: string) =>
+  page.waitForFunction((where, what) => document.querySelector<HTMLTextAreaElement>(where)?.value === what, {}, selector, text);
+
 async function holding(app: App, key: KeyInput, work: () => Promise<unknown>): Promise<void> {
   await app.page.keyboard.down(key);
   await work();
@@ -58,6 +61,14 @@ async function link(app: App, page: Frame, from: string, to: string): Promise<vo
 async function generate(app: App, page: Frame): Promise<void> {
   await app.page.keyboard.press('t');
   await app.page.keyboard.sendCharacter(TEXT);
+  const field = `${WORDS} textarea`;
+  await app.page.keyboard.press('Escape');
+  await control(app, 'z');
+  await holds(page, field, '');
+  await page.click(field);
+  await app.page.keyboard.press('Escape');
+  await control(app, 'y');
+  await holds(page, field, TEXT);
   await act(page, 'image', '#toolBar');
   await link(app, page, WORDS, PICTURE);
   await says(page, '#inspectorRefs', '文本1');
@@ -117,6 +128,27 @@ async function reversePrompt(app: App, page: Frame): Promise<void> {
   await act(page, 'redo');
   assert.match((await storedBoard(page)).nodes[1]?.prompt ?? '', /电影感/);
   assert.equal(app.cloud.log.find(REVERSE).length, 1);
+
+  await clickAt(app, page, `${PICTURE} header`);
+  await act(page, 'reverse-prompt');
+  const answer = () => page.$eval('#reverseResult', field => (field as HTMLTextAreaElement).value);
+  const paid = await answer();
+  app.cloud.arm('refuse', { status: 402, match: REVERSE });
+  await page.click('#reverseRun');
+  await page.waitForSelector('#reverseStatus.failed');
+  assert.equal(await answer(), paid);
+  assert.equal((await storedBoard(page)).nodes[1]?.reversePrompt?.result, paid);
+  await enter(page, '#reverseResult', '我的提示词');
+  await page.click('#reverseRun');
+  await says(page, '.site-confirm[open]', '替换你修改过的内容');
+  await page.click('[data-answer="cancel"]');
+  assert.equal(await answer(), '我的提示词');
+  await says(page, '#reverseRun', '继续反推');
+  await page.click('#reverseRun');
+  await agree(page);
+  await holds(page, '#reverseResult', paid);
+  await page.click('#reverseDialog .close');
+  await page.waitForSelector('#reverseDialog', { hidden: true });
 }
 
 async function arrange(app: App, page: Frame): Promise<void> {
@@ -203,7 +235,9 @@ export default {
     tell('a picture and a video were made along links; the picture appeared only after a drag had ended');
     await reversePrompt(app, page);
     await arrange(app, page);
-    tell('undo kept the answer of a reverse prompt; cards were grouped, dragged and duplicated; the board was panned and zoomed');
+    tell(
+      'a reverse prompt kept its answer through undo and until the next one came; cards were grouped, dragged and duplicated; the board was panned and zoomed',
+    );
 
     await page.evaluate(() => {
       const { put } = IDBObjectStore.prototype;

@@ -78,6 +78,22 @@ test('undo keeps a reverse prompt as long as the card shows the same picture', a
   expect(board.nodes[0]?.reversePrompt).toBeUndefined();
 });
 
+test('a click into a card keeps the redo steps; what is typed then is one new step', async () => {
+  const { editor, board } = await openBoard();
+  editor.addText();
+  const { id } = board.nodes[0]!;
+  for (const text of ['雨夜', '雨夜，客栈']) editor.type(id, { text });
+  editor.history('undo');
+  expect(board.nodes[0]?.text).toBe('');
+  editor.beginTyping();
+  editor.history('redo');
+  expect(board.nodes[0]?.text).toBe('雨夜，客栈');
+  editor.type(id, { text: '天亮' });
+  expect(editor.can('redo')).toBe(false);
+  editor.history('undo');
+  expect(board.nodes[0]?.text).toBe('雨夜，客栈');
+});
+
 const jobOf = (node: CanvasNode): CanvasJob => ({
   id: 'j',
   nodeId: node.id,

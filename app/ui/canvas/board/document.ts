@@ -32,6 +32,8 @@ export interface ReversePromptRecord {
   /** The exact request body, kept until an answer arrives. */
   request?: object;
   result: string;
+  /** True if the user has changed the answer. */
+  edited?: boolean;
   error: string;
   /** True if sending the stored request again can't succeed. */
   failed?: boolean;

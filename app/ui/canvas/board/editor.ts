@@ -69,6 +69,8 @@ export class Editor {
   /** The card whose settings the user has closed. */
   closedFor = '';
   private stacks: Record<'undo' | 'redo', Snapshot[]> = { undo: [], redo: [] };
+  /** True if the next keystroke begins an undo step. */
+  private beginsTyping = true;
 
   constructor(
     private readonly store: BoardStore,
@@ -151,11 +153,18 @@ export class Editor {
 
   checkpoint(): void {
     this.stacks = { undo: [...this.stacks.undo, this.snapshot()].slice(-MAX_UNDO), redo: [] };
+    this.beginTyping();
+  }
+
+  /** Called when a text field gets the focus. Only its first keystroke records an undo step: a mere click must not end redo. */
+  beginTyping(): void {
+    this.beginsTyping = true;
   }
 
   history(step: 'undo' | 'redo'): void {
     const restored = this.stacks[step].pop();
     if (!restored) return;
+    this.beginTyping();
     this.stacks[step === 'undo' ? 'redo' : 'undo'].push(this.snapshot());
     // A reverse prompt has been paid for, so undo and redo leave it on its picture.
     for (const { id, asset, reversePrompt } of this.nodes.filter(node => node.reversePrompt)) {
@@ -174,8 +183,10 @@ export class Editor {
     this.edit(() => Object.assign(node, fields));
   }
 
-  /** Called on every keystroke. The undo step was recorded when the field got the focus. */
+  /** Called on every keystroke. All that is typed without a break is one undo step. */
   type(id: string, fields: Pick<CanvasNode, 'text' | 'prompt'>): void {
+    if (this.beginsTyping) this.checkpoint();
+    this.beginsTyping = false;
     Object.assign(this.store.node(id) ?? {}, fields);
     this.changed();
   }

@@ -11,6 +11,7 @@ import { endsRequest, plainStudioRequest, STORYBOARD_PATH } from '../../kit/dura
 import { MAX_IMAGE_PROMPT } from '../../kit/image-job.ts';
 import { shrinkToFit } from '../../kit/media/picture.ts';
 import { withUserMessage } from '../../kit/request.ts';
+import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import { type CanvasBoard, type CanvasNode, newId, type ReversePromptRecord } from '../board/document.ts';
 import type { Editor } from '../board/editor.ts';
 import type { BoardStore } from '../board/store.ts';
@@ -22,6 +23,12 @@ const FRAME = {
   maxSides: [1024, 716, 501, 350],
   qualities: [0.85, 0.65, 0.45],
   maxLength: 200_000,
+} as const;
+const REPLACE_EDITED = {
+  variant: 'rewrite',
+  title: '重新反推？',
+  description: '新的提示词会替换你修改过的内容。',
+  confirmText: '重新反推',
 } as const;
 const QUESTION = [
   '请根据附图写出一段可直接用于 AI 生图的中文提示词。只输出提示词正文，不要标题、解释、代码块，也不要发起生图动作。',
@@ -93,10 +100,11 @@ export function createCanvasReverse({ store, editor, assertProject, run, toast }
 
   async function ask(node: CanvasNode, { board, asset }: Target): Promise<void> {
     const earlier = record();
-    const request = earlier?.request && !earlier.result && !earlier.failed ? earlier.request : await newRequest(node, board);
+    const request = earlier?.request && !earlier.failed ? earlier.request : await newRequest(node, board);
     const present = card();
     if (!present) return;
-    present.reversePrompt = { asset, request, result: '', error: '' };
+    // The earlier answer has been paid for, so it stays until the new one has arrived.
+    present.reversePrompt = { asset, request, result: earlier?.result ?? '', edited: earlier?.edited, error: '' };
     await save({});
     if (!card()) return;
     const options = { owner: store.owner, signal: ended.signal, fallback: '反推失败，请重试', unreadable: '反推失败，请重试' };
@@ -104,7 +112,7 @@ export function createCanvasReverse({ store, editor, assertProject, run, toast }
     if (!card()) return;
     if (!isFilled(content)) throw new Failure('未返回提示词，请重试', { code: 'invalid_upstream' });
     text = content.trim();
-    await save({ result: text, request: undefined, failed: false });
+    await save({ result: text, edited: false, request: undefined, failed: false });
   }
 
   async function analyse(): Promise<void> {
@@ -129,11 +137,15 @@ export function createCanvasReverse({ store, editor, assertProject, run, toast }
     }
   }
 
+  async function replaceAnswer(): Promise<void> {
+    if (!record()?.edited || !text.trim() || (await siteConfirm(REPLACE_EDITED))) await analyse();
+  }
+
   function edit(typed: string): void {
     text = typed;
     const known = record();
     if (known) {
-      known.result = typed;
+      Object.assign(known, { result: typed, edited: true });
       store.markChanged();
     }
     refresh();
@@ -161,7 +173,7 @@ export function createCanvasReverse({ store, editor, assertProject, run, toast }
     const { result, failed, request, error } = record() ?? {};
     const problem = !running && (failure || error);
     const hint = result ? '可编辑后复制，或填入当前图片的提示词。' : '根据图片分析主体、构图、光线、色彩、材质和画风。';
-    const firstLabel = request && !running ? '继续反推' : '开始反推';
+    const label = result || failed ? '重新反推' : '开始反推';
     const hasNoText = running || !text.trim();
     return (
       <>
@@ -184,8 +196,8 @@ export function createCanvasReverse({ store, editor, assertProject, run, toast }
           {running ? '正在分析图片…' : problem || hint}
         </p>
         <div class="actions">
-          <Button id="reverseRun" busy={running} disabled={running || !card()} onClick={analyse}>
-            {result || failed ? '重新反推' : firstLabel}
+          <Button id="reverseRun" busy={running} disabled={running || !card()} onClick={replaceAnswer}>
+            {request && !failed && !running ? '继续反推' : label}
           </Button>
           <Button disabled={hasNoText} onClick={copy}>
             复制提示词

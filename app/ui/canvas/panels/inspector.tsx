@@ -43,7 +43,6 @@ function Prompt({ host, node, inputs, onEditing }: InspectorProps & { onEditing(
   function insert(input: CanvasNode, replacesMention: boolean): void {
     const field = box.current;
     if (!field) return;
-    // The focus handler records an undo step, which has to happen before the text changes.
     field.focus();
     const start = replacesMention ? Math.max(0, beforeCursor().lastIndexOf('@')) : field.selectionStart;
     field.setRangeText(`@${labelOf(node, input)}`, start, field.selectionEnd, 'end');
@@ -101,7 +100,7 @@ function Prompt({ host, node, inputs, onEditing }: InspectorProps & { onEditing(
         placeholder={`描述要生成的${KINDS[modeOf(node)]}内容，输入 @ 引用已连接素材`}
         value={node.prompt ?? ''}
         onFocus={() => {
-          editor.checkpoint();
+          editor.beginTyping();
           onEditing(true);
         }}
         onInput={event => {

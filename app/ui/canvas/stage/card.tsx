@@ -97,7 +97,7 @@ interface CardProps {
 
 function Text({ node, store, editor }: CardProps): VNode {
   const beginTyping = () => {
-    editor.checkpoint();
+    editor.beginTyping();
     editor.select([node.id]);
   };
   return (
