@@ -144,7 +144,7 @@ export function createCanvasGeneration(api: GenerationApi): ImageJobs {
       prompt,
     }));
     await orderImages(images, async () => {
-      if (!store.holds(board)) return false;
+      if (!store.holds(board) || !store.node(node.id)) return false;
       const { x, y } = node;
       await watchers.begin(board, {
         id,

@@ -266,7 +266,7 @@ export function createCanvasVideo(api: GenerationApi): VideoJobs {
       references.push({ id: input.id, name: labelOf(node, input), type: input.type, blob });
     }
     const uploaded = await (await videoService()).prepareCanvas(references, { owner });
-    if (!store.holds(board)) return;
+    if (!store.holds(board) || !store.node(node.id)) return;
     const items = Array.from(
       { length: count },
       (_, index): CanvasVideoItem => ({ index, key: `canvas:j2:${Date.now()}:${newId()}`, status: 'queued', taskId: '' }),

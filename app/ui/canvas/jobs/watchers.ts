@@ -92,12 +92,11 @@ export function createWatchers<List extends JobList>(
 
   return {
     async begin(board, job) {
-      const earlier = jobsOf(board);
-      Object.assign(board, { [list]: [...earlier, job] });
+      Object.assign(board, { [list]: [...jobsOf(board), job] });
       try {
         await saveBoard();
       } catch (error) {
-        Object.assign(board, { [list]: earlier });
+        Object.assign(board, { [list]: jobsOf(board).filter(other => other !== job) });
         api.redraw();
         throw error;
       }

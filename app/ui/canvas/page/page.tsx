@@ -104,7 +104,7 @@ export async function startCanvasPage(): Promise<void> {
     toast,
   });
 
-  const shared = { store, editor, cards, run, toast, redraw, assertProject: () => assertProject(store) };
+  const shared = { store, editor, cards, run, toast, report, redraw, assertProject: () => assertProject(store) };
   const jobs = createJobs({ ...shared, busy, apply: (job, results) => editor.apply(job, results) });
   const reverse = createCanvasReverse(shared);
   const transfers = createProjectTransfers(store, editor, toast);
@@ -112,7 +112,7 @@ export async function startCanvasPage(): Promise<void> {
   const panels = createCanvasPanels({ ...shared, ...transfers, view, jobs, reverse, canShareProject, isSuspended });
   const drawing = createDrawing({ ...shared, jobs, configBody: panels.configBody });
   const motion = createCanvasMotion(cards, jobs);
-  const screens = createScreens({ ...shared, jobs, view, report, stopPlaying: drawing.stopPlaying });
+  const screens = createScreens({ ...shared, jobs, view, stopPlaying: drawing.stopPlaying });
 
   const input: InputHost = { ...shared, view, drawing, placePanels, takesInput: () => isIdle() && !screens.isLibrary };
   const pointer = installPointer(input);

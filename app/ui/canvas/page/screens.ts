@@ -1,4 +1,5 @@
 // Opens, imports, exports and deletes boards, and shows the list of boards. The page's address contains the open board's id.
+import { Failure } from '../../../rules/failure.ts';
 import { createGrowingFile } from '../../kit/media/save-file.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import { copyWithMedia, exportBoard, importBoard } from '../board/board-file.ts';
@@ -57,6 +58,11 @@ export function createScreens({ store, editor, jobs, view, stopPlaying, redraw, 
     view.updateView();
   }
 
+  /** The order of a card whose references are still being uploaded would be lost with its board. */
+  function assertMayLeave(): void {
+    if (jobs.isPreparing()) throw new Failure('有卡片正在准备生成，请稍候再打开其他画布。');
+  }
+
   async function saveExport(content: BoardContent): Promise<void> {
     const saved = await exportBoard(content, createGrowingFile);
     if (!saved || store.ended) return;
@@ -74,6 +80,7 @@ export function createScreens({ store, editor, jobs, view, stopPlaying, redraw, 
       show('', '我的画布 · Rezove DA');
     },
     async openBoard(id) {
+      if (id !== store.board?.id) assertMayLeave();
       await store.save();
       const content = id ? await store.read(id) : { board: store.fresh(), media: new Map() };
       if (store.ended) return;
@@ -115,6 +122,7 @@ export function createScreens({ store, editor, jobs, view, stopPlaying, redraw, 
         .finally(() => exporting.delete(id));
     },
     async importFile(file) {
+      assertMayLeave();
       const content = await importBoard(file, store.fresh());
       await store.save();
       if (store.ended) return;

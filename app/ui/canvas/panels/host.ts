@@ -20,5 +20,7 @@ export interface CanvasPanelHost {
   isSuspended(): boolean;
   run(work: () => unknown): void;
   toast(text: string): void;
+  /** Shows a failure of work that an action has started and doesn't wait for. */
+  report(error: unknown): void;
   redraw(): void;
 }

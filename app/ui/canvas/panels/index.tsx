@@ -76,11 +76,14 @@ export function createCanvasPanels(host: CanvasPanelHost): CanvasPanels {
 
   async function generate(node: CanvasNode): Promise<void> {
     if (jobs.isGenerating(node)) throw new Failure('当前节点正在生成，请等待完成');
-    if (modeOf(node) === 'video') return jobs.videos.start(node);
+    // Don't wait for the order: while its references are being uploaded, the board takes input.
+    const order = (start: () => Promise<void>) => void jobs.order(node, start).catch(host.report);
+    if (modeOf(node) === 'video') order(() => jobs.videos.start(node));
     if (modeOf(node) !== 'image') return;
     if (!catalogs.imageSettings) await catalogs.loadModels();
-    if (!catalogs.imageSettings?.configured) throw new Failure('图片生成服务暂不可用，请联系管理员或稍后重试');
-    await jobs.images.start(node, catalogs.imageSettings);
+    const settings = catalogs.imageSettings;
+    if (!settings?.configured) throw new Failure('图片生成服务暂不可用，请联系管理员或稍后重试');
+    order(() => jobs.images.start(node, settings));
   }
 
   function edit(node: CanvasNode, control = 'nodePrompt'): void {
