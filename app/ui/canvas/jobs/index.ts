@@ -28,7 +28,7 @@ export function createJobs(api: GenerationApi): Jobs {
   const images = createCanvasGeneration(api);
   const videos = createCanvasVideo(api);
   const upscales = createCanvasUpscale(api);
-  /** What the cards show until their job is stored, by the card's id. */
+  /** What the cards show until their job is stored, by the card's id. Such a job has no id yet. */
   const preparing = new Map<string, CanvasJob>();
   const running = (node: CanvasNode) =>
     preparing.get(node.id) ?? [images.state(node), videos.state(node)].find(job => job && isPending(job));

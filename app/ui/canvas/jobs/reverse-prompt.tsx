@@ -215,8 +215,10 @@ export function createCanvasReverse({ store, editor, assertProject, run, toast }
   }
 
   function show(): void {
-    if (!dialog?.open)
-      dialog = openDialog({ id: 'reverseDialog', label: '反推提示词', class: 'canvas-dialog', unsaved: false, body: body() });
+    if (dialog?.open) return;
+    // The card's record keeps the text. There is none if the picture couldn't even be sent.
+    const unsaved = () => isFilled(text) && !record();
+    dialog = openDialog({ id: 'reverseDialog', label: '反推提示词', class: 'canvas-dialog', unsaved, body: body() });
   }
 
   return {

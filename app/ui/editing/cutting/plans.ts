@@ -11,7 +11,7 @@ import type { EditPlan, Segment } from '../plan/types.ts';
 const DROP_CUTS = {
   variant: 'notice',
   title: '放弃手动剪辑？',
-  description: '重新生成方案后，手动切割、裁剪和局部画面无法恢复。',
+  description: '手动切割、裁剪和局部画面将无法恢复。',
   confirmText: '重新生成',
 } as const;
 
