@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { abort, createJob } from '../../kit/media/clips/job.ts';
 import { normalizeSettings } from '../plan/settings.ts';
-import { type EditClip, hasCurrentVision, newClip } from './clip.ts';
+import { answeredWindows, type EditClip, hasCurrentVision, newClip } from './clip.ts';
 import { analyzeClips } from './windows.ts';
 
 vi.mock('../../kit/media/clips/clip.ts', () => ({
@@ -61,6 +61,15 @@ test.each([
     expect((await analyse(clips, settings)).names).toEqual([]);
   },
 );
+
+test.each(['vision B@30', 'speech B@0'])('another interface gets only the failed request, %s, under a new id', async failing => {
+  const clips = project(10, 40);
+  const first = await analyse(clips, { flash: false }, { failing });
+  for (const clip of clips) Object.assign(clip, answeredWindows(clip));
+  const { names, sent } = await analyse(clips, { flash: false });
+  expect(names).toEqual([failing]);
+  expect(sent.get(failing)?.requestId).not.toBe(first.sent.get(failing)?.requestId);
+});
 
 test('pictures are sent with the dialogue, the frame and the scene before them, and silence is not sent', async () => {
   const clips = project(65, 10);
