@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { objectOf } from '../../app/rules/records.ts';
-import { act, openCanvas, saved, storedBoard } from '../canvas-page.ts';
+import { act, middleOf, openCanvas, saved, storedBoard } from '../canvas-page.ts';
 import { says } from '../finished-videos.ts';
 import { CREATE } from '../image-page.ts';
 import type { Journey } from '../journey.ts';
@@ -47,5 +47,17 @@ export default {
     tell(
       'a text was written and the board was left and opened again during the upload; one picture was ordered, with its reference',
     );
+
+    const second = app.cloud.arm('hold', { match: UPLOAD });
+    await act(page, 'fit');
+    const { x, y } = await middleOf(page, '.node:has(.node-generation-status) header');
+    await app.page.mouse.click(x, y);
+    await act(page, 'generate-image');
+    await says(page, '.node-generation-status', '正在上传参考素材…');
+    await act(page, 'node-remove');
+    second.release();
+    await app.until(() => page.evaluate(() => window.DaveduUpdateRestartPage!({}).catch(() => false)));
+    assert.equal(app.cloud.log.find(CREATE).length, 1);
+    tell('nothing was ordered for a card that was deleted during the upload');
   },
 } satisfies Journey;
