@@ -145,10 +145,11 @@ function imageNote(node: CanvasNode, catalogs: Catalogs): string {
 export function generationNote(node: CanvasNode, catalogs: Catalogs, job: CanvasJob | undefined): string {
   const mode = modeOf(node);
   if (mode === 'video') return job?.message ?? videoNote(node, catalogs);
-  // The card shows the state of its job. In a small window this panel covers the card, so the upload before an order is said here, too.
-  const isPreparing = job?.id === '';
-  if (mode === 'image') return job ? (isPreparing ? job.message : '') : imageNote(node, catalogs);
-  return '当前类型暂未接入生成，可保存配置或复制提示词。';
+  if (mode !== 'image') return '当前类型暂未接入生成，可保存配置或复制提示词。';
+  if (!job) return imageNote(node, catalogs);
+  // The card shows the state of its job. In a small window this panel covers the card, so the upload before the order is said
+  // here, too.
+  return job.id ? '' : job.message;
 }
 
 /** Returns what a click on the note loads again, or undefined if there is nothing to load. */

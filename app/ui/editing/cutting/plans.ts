@@ -56,8 +56,8 @@ export function createPlans({ shell, form, project, review, progress, router, la
   }
 
   /**
-   * Returns false if there are no clips. Analyses that were made for other settings or another order of clips are not used. Clips
-   * that the user has cut by hand stay as they are in the earlier plan.
+   * Returns false if there are no clips. Analyses that were made for other settings or another order of clips are not used. The
+   * user's own cuts in the earlier plan are kept.
    */
   function buildPlan(earlier = state.plan): boolean {
     const { clips } = state;
@@ -74,7 +74,7 @@ export function createPlans({ shell, form, project, review, progress, router, la
     outputs.clearOutputs();
     shell.badge('方案待复核');
     const advice = warnings || '疑似问题默认保留，可调整区间后按集导出。';
-    const kept = hasOwnCuts() ? '手动剪辑过的素材保持原样；需要重新编排时，请点“重新生成方案”。' : '';
+    const kept = hasOwnCuts() ? '手动剪辑已保留；需要重新编排时，请点“重新生成方案”。' : '';
     shell.message(`方案已生成：${plan.segments.length} 个保留区间，总长 ${clock(project.duration())}。${kept}${advice}`);
     shell.render();
     return true;

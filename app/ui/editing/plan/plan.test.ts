@@ -126,21 +126,24 @@ test.each<[string, Partial<Segment>, boolean]>([
   expect(isCutByHand({ ...plan.segments[0]!, ...change }, plan.settings)).toBe(isCut);
 });
 
-test('a new plan takes the cuts made by hand to the new place of their clip, and drops those of removed clips', () => {
+test('a new plan keeps the cuts made by hand, with the new place of their clip and with new scenes and problems', () => {
   const clip = (id: string, scenes: number[]) => ({
     id,
     duration: 10,
-    analysis: { scenes: scenes.map(start => ({ start, end: 10, sceneKey: `${id}${start}` })) },
+    analysis: {
+      scenes: scenes.map(start => ({ start, end: 10, sceneKey: `${id}${start}` })),
+      issues: scenes.map(start => ({ start: start + 3, end: start + 5 })),
+    },
   });
   const earlier = buildPlan([clip('a', []), clip('b', []), clip('gone', [])]);
   const [a, b, gone] = earlier.segments;
   const segments = [...splitSegment(a, 4, ['x', 'y']), b!, ...splitSegment(gone, 4, ['v', 'w'])];
   const next = keepOwnCuts(buildPlan([clip('b', [0]), clip('a', [0]), clip('new', [])]), { ...earlier, segments });
-  expect(next.segments.map(({ id, sceneKey }) => [id, sceneKey])).toEqual([
-    ['b:segment:1', 'b0'],
-    ['x', ''],
-    ['y', ''],
-    ['new:segment:1', ''],
+  expect(next.segments.map(({ id, start, end, sceneKey, issues }) => [id, start, end, sceneKey, spans(issues)])).toEqual([
+    ['b:segment:1', 0, 10, 'b0', [[3, 5]]],
+    ['x', 0, 4, 'a0', [[3, 4]]],
+    ['y', 4, 10, 'a0', [[4, 5]]],
+    ['new:segment:1', 0, 10, '', []],
   ]);
 });
 
