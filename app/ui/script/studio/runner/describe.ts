@@ -53,17 +53,17 @@ function targetsOf(episode: StudioEpisode, { shot, plan }: DescribeOptions): Stu
 
 /**
  * Returns true if new descriptions may replace the old ones. For one chosen shot, asks the user if the shot already has a
- * description. For several shots, asks if one of them was edited.
+ * description. For several shots, asks if one of them has a description that the user wrote or imported.
  */
 async function mayReplace(episode: StudioEpisode, targets: StudioShot[], { shot, plan }: DescribeOptions): Promise<boolean> {
   if (plan) return true;
   if (shot)
     return Boolean(shot.request) || !studioShotDescription(shot, episode) || siteConfirm('生成新的分镜描述并替换当前内容？');
-  if (!targets.some(each => each.edited && !each.request)) return true;
+  if (!targets.some(each => !each.request && studioShotDescription(each, episode))) return true;
   return siteConfirm({
     variant: 'notice',
     title: `生成 ${targets.length} 镜描述？`,
-    description: '待生成镜头中包含手动编辑的内容，生成结果会替换对应描述。剧本原文保持。',
+    description: '待生成镜头中包含手动编辑或导入的内容，生成结果会替换对应描述。剧本原文保持。',
     confirmText: '生成描述',
   });
 }

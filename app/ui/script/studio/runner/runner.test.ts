@@ -152,6 +152,22 @@ test.each([new TypeError('network error'), new DOMException('signal timed out', 
   },
 );
 
+test.each([
+  ['that the user wrote', { prompt: '我写的', edited: true }, true],
+  ['that the user imported', { prompt: '导入的' }, true],
+  ['that only repeats the script', {}, false],
+])('before all shots are described, the user is asked about a description %s', async (_, work, asks) => {
+  const { studio, draft, cloud } = on('shots', '雨停了。');
+  const [target = null] = draft.episodes;
+  const rules = { pattern: 'auto', prefix: '', suffix: '' } as const;
+  await studio.applyManual({ target, text: '雨停了。', rules, shots: [{ title: '一', text: '雨停了。' }] });
+  Object.assign(target?.shots?.[0] ?? {}, work);
+  vi.mocked(siteConfirm).mockResolvedValue(false);
+  await studio.describe();
+  vi.mocked(siteConfirm).mockResolvedValue(true);
+  expect([vi.mocked(siteConfirm).mock.calls.length > 0, cloud.received.length]).toEqual([asks, asks ? 0 : 1]);
+});
+
 test('descriptions run three at a time; after a failure no further one starts, and the running ones stay pending', async () => {
   const { studio, cloud, host, draft, disk } = on('shots', scriptOf(5));
   await studio.runs.run();
