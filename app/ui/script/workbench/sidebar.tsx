@@ -1,6 +1,6 @@
 import './sidebar.css';
 import type { VNode } from 'preact';
-import { useMemo, useState } from 'preact/hooks';
+import { useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
 import { ASSET_KINDS } from '../../../rules/asset-kinds.ts';
 import { Button, type ButtonProps, IconButton } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
@@ -17,6 +17,9 @@ interface Props {
   parts: PageParts;
   draft: NovelScriptDraft;
 }
+
+/** The tooltip of buttons that can't be used while a task runs. */
+const AFTER_TASK = '当前任务结束后可用';
 
 const PlainBadge = ({ mark }: { mark: BadgeContent }): VNode => <span class={`badge plain ${mark.tone}`}>{mark.text}</span>;
 
@@ -39,14 +42,15 @@ export function ClearButton({ parts: { page, models, studio, wholeDraft }, draft
 function Contents({ studio, draft }: { studio: StudioContext; draft: NovelScriptDraft }): VNode {
   const { step, filter, blocked, stylePending, activeAssetKinds } = studio.state();
   const { assets } = studio.plugins;
+  const working = studio.hasWork();
   return (
     <nav class="contents" aria-label="项目内容">
       <button
         id="studioStyleStep"
         type="button"
-        title={`当前画风：${assets.style.name()}`}
+        title={working ? AFTER_TASK : `当前画风：${assets.style.name()}`}
         aria-current={step === 'style' || undefined}
-        disabled={blocked}
+        disabled={blocked || working}
         onClick={() => studio.switchStep('style')}
       >
         项目概览
@@ -79,14 +83,18 @@ function Contents({ studio, draft }: { studio: StudioContext; draft: NovelScript
 
 function EpisodeList({ studio, draft, search }: { studio: StudioContext; draft: NovelScriptDraft; search: string }): VNode {
   const blocked = studio.blocked();
+  const working = studio.hasWork();
   const current = studio.view.step === 'script' || studio.view.step === 'shots' ? draft.selected : -1;
   const rows = draft.episodes
     .map((episode, index) => ({ id: episode.id, title: episode.title, status: episodeStatus(episode), index }))
     .filter(({ index, title }) => `${index + 1} ${title}`.toLowerCase().includes(search));
 
+  const episodes = useRef<HTMLOListElement>(null);
+  useLayoutEffect(() => episodes.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' }), [current]);
+
   // Cached, because a novel may have hundreds of episodes.
   const list = () => (
-    <ol class="episodes" aria-label="剧集列表">
+    <ol ref={episodes} class="episodes" aria-label="剧集列表">
       {rows.map(({ id, title, status, index }) => (
         <li key={id}>
           <button
@@ -105,9 +113,9 @@ function EpisodeList({ studio, draft, search }: { studio: StudioContext; draft: 
             kind="quiet"
             size="s"
             class="removes"
-            title={`删除 ${title}`}
+            title={working ? AFTER_TASK : `删除 ${title}`}
             aria-label={`删除剧集 ${title}`}
-            disabled={blocked}
+            disabled={blocked || working}
             onClick={() => studio.deleteEpisode(studio.draft()?.episodes[index])}
           >
             删除
@@ -117,7 +125,7 @@ function EpisodeList({ studio, draft, search }: { studio: StudioContext; draft: 
       {!rows.length && <li class="hint">{search ? '没有匹配的剧集' : '导入正文，开始第一集'}</li>}
     </ol>
   );
-  return useMemo(list, [JSON.stringify([rows, current, blocked, search])]);
+  return useMemo(list, [JSON.stringify([rows, current, blocked, working, search])]);
 }
 
 export function Sidebar({ parts, draft }: Props): VNode {
@@ -125,6 +133,8 @@ export function Sidebar({ parts, draft }: Props): VNode {
   const [search, setSearch] = useState('');
   const { step, stylePending } = studio.view;
   const closed = studio.blocked() || stylePending;
+  const working = studio.hasWork();
+  const afterTask = { disabled: closed || working, ...(working && { title: AFTER_TASK }) };
   const first = !draft.episodes.length && !stylePending;
   const episode = studio.episode();
   const isStale = studioStale(episode?.shotBatch, episode, draft);
@@ -155,7 +165,7 @@ export function Sidebar({ parts, draft }: Props): VNode {
           id="studioBatch"
           kind={isReadyForBatch(episode) && !isStale && (step === 'shots' || hasPictures) ? 'primary' : undefined}
           aria-current={step === 'batch' || undefined}
-          disabled={closed}
+          {...afterTask}
           onClick={studio.plugins.workbench.enterBatch}
         >
           批量制作
@@ -164,7 +174,7 @@ export function Sidebar({ parts, draft }: Props): VNode {
       <Contents studio={studio} draft={draft} />
       <div class="row episodes-head">
         <h3>剧集</h3>
-        <IconButton icon="plus" size="s" class="end" label="新增一集" disabled={closed} onClick={() => studio.addEpisode()} />
+        <IconButton icon="plus" size="s" class="end" label="新增一集" {...afterTask} onClick={() => studio.addEpisode()} />
       </div>
       <label class="search">
         <Icon name="search" />

@@ -83,7 +83,7 @@ function ShotTools({ studio }: StudioProps): VNode {
             <ExportAction studio={studio} of="shots" />
           </>
         )}
-        <MenuAction id="studioNextEpisode" studio={studio} run={navigation.addEpisode}>
+        <MenuAction id="studioNextEpisode" studio={studio} disabled={studio.hasWork()} run={navigation.addEpisode}>
           新增下一集
         </MenuAction>
         <MenuAction id="studioTemplateParse" studio={studio} run={navigation.openTemplate}>
