@@ -28,11 +28,25 @@ export function validateShotFields(fields: unknown): asserts fields is ShotField
   if (!valid) throw new Failure('分镜字段无效，每项最多 12000 字');
 }
 
-export function shotFieldsPrompt(fields: ShotFields | undefined): string {
-  validateShotFields(fields);
-  return SHOT_FIELDS.filter(({ key }) => isFilled(fields?.[key]))
+export const joinShotFields = (fields: ShotFields | undefined): string =>
+  SHOT_FIELDS.filter(({ key }) => isFilled(fields?.[key]))
     .map(({ key, label }) => `【${label}】\n${fields?.[key]}`)
     .join('\n\n');
+
+const FIELD_HEADING = new RegExp(`(?:^|\\n\\n)【(${SHOT_FIELDS.map(({ label }) => label).join('|')})】\\n`);
+
+/** The inverse of `joinShotFields`. A text of any other form becomes the video prompt. */
+export function splitShotFields(text: string): ShotFields {
+  const blank = { picture: '', startFrame: '', endFrame: '', video: '' };
+  const fields = { ...blank };
+  const [, ...parts] = text.split(FIELD_HEADING);
+  for (const { key, label } of SHOT_FIELDS) if (parts.includes(label)) fields[key] = parts[parts.indexOf(label) + 1] ?? '';
+  return joinShotFields(fields) === text ? fields : { ...blank, video: text };
+}
+
+export function shotFieldsPrompt(fields: ShotFields | undefined): string {
+  validateShotFields(fields);
+  return joinShotFields(fields);
 }
 
 function templateFields(segment: string, separator: string, shotNumber: number): Required<ShotFields> {

@@ -9,7 +9,7 @@ import { Field } from '../../../kit/design/field.tsx';
 import { Icon } from '../../../kit/design/icon.tsx';
 import { changeDraft, remember } from '../../../kit/draft-change.ts';
 import { assertSingleVersions, assetLabel } from '../../core/catalog.ts';
-import { SHOT_FIELDS, SHOT_TEXT_LIMIT, shotFieldsPrompt } from '../../core/shot-fields.ts';
+import { joinShotFields, SHOT_FIELDS, SHOT_TEXT_LIMIT, shotFieldsPrompt, splitShotFields } from '../../core/shot-fields.ts';
 import type { ShotFields, StudioEpisode, StudioShot } from '../../core/types.ts';
 import type { StudioSession } from '../session.ts';
 import { Choice } from '../views/choice.tsx';
@@ -19,15 +19,22 @@ const MODES = [
   { value: 'free', label: '完整提示词' },
   { value: 'fields', label: '画面 / 首帧 / 尾帧 / 视频' },
 ] as const;
+type Mode = (typeof MODES)[number]['value'];
 const BINDINGS = [
   { value: 'auto', label: '按本镜原文与所属场景自动匹配' },
   { value: 'manual', label: '手动选择本镜资产' },
 ] as const;
 
-interface ShotEntry {
+/** The same description in both ways of writing: typing in one of them also changes the other. */
+interface Description {
   text: string;
-  mode: (typeof MODES)[number]['value'];
   fields: ShotFields;
+  /** The way in which the user typed last. The description is saved in this way, whichever is shown. */
+  typed?: Mode;
+}
+
+interface ShotEntry extends Description {
+  mode: Mode;
   binding: (typeof BINDINGS)[number]['value'];
   /** In the order of the episode's assets. */
   assetIds: string[];
@@ -37,10 +44,13 @@ const isManual = (episode: StudioEpisode) => episode.shotBatch?.method === 'manu
 const assetIdsOf = (episode: StudioEpisode) => (episode.assets ?? []).map(asset => asset.id);
 
 function entryOf(episode: StudioEpisode, shot: StudioShot): ShotEntry {
+  const text = studioPromptText(shot.prompt);
   return {
-    text: studioPromptText(shot.prompt),
+    text,
     mode: shot.fields ? 'fields' : 'free',
-    fields: Object.fromEntries(SHOT_FIELDS.map(({ key }) => [key, shot.fields?.[key] ?? ''])),
+    fields: shot.fields
+      ? Object.fromEntries(SHOT_FIELDS.map(({ key }) => [key, shot.fields?.[key] ?? '']))
+      : splitShotFields(text),
     binding: shot.assetIds ? 'manual' : 'auto',
     assetIds: assetIdsOf(episode).filter(id => shot.assetIds?.includes(id)),
   };
@@ -52,13 +62,23 @@ function firstNote(episode: StudioEpisode, shot: StudioShot): string {
   return isManual(episode) && !studioShotDescription(shot, episode) ? '当前以原文作为默认提示词，可在此基础上编写分镜描述。' : '';
 }
 
-function writeShot(episode: StudioEpisode, shot: StudioShot, entry: ShotEntry): void {
-  const prompt = entry.mode === 'fields' ? shotFieldsPrompt(entry.fields) : entry.text;
+const isRewritten = ({ typed, text, fields }: Description, before: Description): boolean =>
+  typed === 'fields' ? JSON.stringify(fields) !== JSON.stringify(before.fields) : text !== before.text;
+
+const boundAssets = ({ binding, assetIds }: ShotEntry): string => JSON.stringify(binding === 'manual' && assetIds);
+
+function writeDescription(episode: StudioEpisode, shot: StudioShot, { typed, text, fields }: Description): void {
+  const prompt = typed === 'fields' ? shotFieldsPrompt(fields) : text;
   if (!isManual(episode) && prompt.length > SHOT_TEXT_LIMIT) throw new Failure('分镜描述合计最多 12000 字');
-  if (entry.binding === 'manual') assertSingleVersions((episode.assets ?? []).filter(asset => entry.assetIds.includes(asset.id)));
-  Object.assign(shot, { prompt, edited: true });
-  if (entry.mode === 'fields') shot.fields = entry.fields;
+  shot.prompt = prompt;
+  if (typed === 'fields') shot.fields = fields;
   else delete shot.fields;
+}
+
+function writeShot(episode: StudioEpisode, shot: StudioShot, entry: ShotEntry, before: ShotEntry): void {
+  if (entry.binding === 'manual') assertSingleVersions((episode.assets ?? []).filter(asset => entry.assetIds.includes(asset.id)));
+  if (isRewritten(entry, before)) writeDescription(episode, shot, entry);
+  shot.edited = true;
   if (entry.binding === 'manual') shot.assetIds = entry.assetIds;
   else delete shot.assetIds;
 }
@@ -70,15 +90,24 @@ interface FormProps {
   change(change: Partial<ShotEntry>): void;
 }
 
-function Description({ episode, entry, disabled, change }: FormProps): VNode {
+function DescriptionForm({ episode, entry, disabled, change }: FormProps): VNode {
   const { text, mode, fields } = entry;
-  const switchMode = (next: ShotEntry['mode']) =>
-    change({ mode: next, fields: next === 'fields' && !fields.video?.trim() ? { ...fields, video: text } : fields });
+  const typeText = (typed: string) => change({ typed: 'free', text: typed, fields: splitShotFields(typed) });
+  const typeField = (typed: ShotFields) => {
+    const all = { ...fields, ...typed };
+    change({ typed: 'fields', text: joinShotFields(all), fields: all });
+  };
   return (
     <div>
       <span class="filter" role="group" aria-label="编辑方式">
         {MODES.map(({ value, label }) => (
-          <button key={value} type="button" aria-pressed={value === mode} disabled={disabled} onClick={() => switchMode(value)}>
+          <button
+            key={value}
+            type="button"
+            aria-pressed={value === mode}
+            disabled={disabled}
+            onClick={() => change({ mode: value })}
+          >
             {label}
           </button>
         ))}
@@ -92,7 +121,7 @@ function Description({ episode, entry, disabled, change }: FormProps): VNode {
             maxLength={isManual(episode) ? undefined : SHOT_TEXT_LIMIT}
             disabled={disabled}
             value={text}
-            onInput={event => change({ text: event.currentTarget.value })}
+            onInput={event => typeText(event.currentTarget.value)}
           />
         </label>
       ) : (
@@ -105,7 +134,7 @@ function Description({ episode, entry, disabled, change }: FormProps): VNode {
               maxLength={SHOT_TEXT_LIMIT}
               disabled={disabled}
               value={fields[key]}
-              onInput={event => change({ fields: { ...fields, [key]: event.currentTarget.value } })}
+              onInput={event => typeField({ [key]: event.currentTarget.value })}
             />
           </Field>
         ))
@@ -152,6 +181,7 @@ function Binding({ episode, entry, disabled, change }: FormProps): VNode {
 export interface ShotEditor {
   /** With `source`, the shot's original text is unfolded and gets the focus. Otherwise the description gets it. */
   open(episode: StudioEpisode, shot: StudioShot, index: number, source?: boolean): void;
+  /** Closes the editor without a question. */
   close(): void;
   unsaved(): boolean;
 }
@@ -165,11 +195,12 @@ export function createStudioShotEditor(session: StudioSession): ShotEditor {
     if (session.locked() || dialog?.open) return;
     const draft = session.openDraft();
     const title = `${episode.title} · ${index + 1}. ${shot.title}`;
-    const openedWith = { prompt: shot.prompt, entry: entryOf(episode, shot) };
-    let { entry } = openedWith;
+    const promptBefore = shot.prompt;
+    const before = entryOf(episode, shot);
+    let entry = before;
     let note = { text: firstNote(episode, shot), error: false };
     const redraw = () => dialog?.open && dialog.update(body());
-    changed = () => JSON.stringify(entry) !== JSON.stringify(openedWith.entry);
+    changed = () => isRewritten(entry, before) || boundAssets(entry) !== boundAssets(before);
 
     async function save(): Promise<void> {
       if (session.locked()) return;
@@ -177,21 +208,16 @@ export function createStudioShotEditor(session: StudioSession): ShotEditor {
       redraw();
       try {
         session.host.guard();
-        if (
-          !session.holds(draft, episode) ||
-          !episode.shots?.includes(shot) ||
-          shot.prompt !== openedWith.prompt ||
-          shot.request
-        ) {
+        if (!session.holds(draft, episode) || !episode.shots?.includes(shot) || shot.prompt !== promptBefore || shot.request) {
           throw new Failure('这条分镜已变化或仍有待确认请求，请查询后重新打开。');
         }
         const undo = remember(shot, 'prompt', 'edited', 'fields', 'assetIds');
         await changeDraft(
           [undo],
-          () => writeShot(episode, shot, entry),
+          () => writeShot(episode, shot, entry, before),
           () => session.host.save(),
         );
-        dialog?.close();
+        dialog?.finish();
         session.render();
       } catch (error) {
         note = { text: messageOf(error), error: true };
@@ -214,7 +240,7 @@ export function createStudioShotEditor(session: StudioSession): ShotEditor {
             <DialogClose disabled={saving} onPress={close} />
           </header>
           <div class="halves">
-            <Description {...form} />
+            <DescriptionForm {...form} />
             <div>
               <details class="fold">
                 <summary>
@@ -253,5 +279,5 @@ export function createStudioShotEditor(session: StudioSession): ShotEditor {
     dialog.element.querySelector<HTMLElement>(source ? 'summary' : 'textarea')?.focus();
   }
 
-  return { open, close: () => dialog?.close(), unsaved: () => dialog?.open === true && (saving || changed()) };
+  return { open, close: () => dialog?.finish(), unsaved: () => dialog?.open === true && (saving || changed()) };
 }

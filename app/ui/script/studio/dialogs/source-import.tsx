@@ -40,8 +40,6 @@ export function createSourceImport(session: StudioSession) {
   let entry: Entry = { title: '', text: '', note: '' };
 
   const close = () => dialog?.close();
-  const unsaved = () => dialog?.open === true && entry.text.trim() !== '';
-
   function append(): void {
     if (session.locked()) return;
     try {
@@ -52,7 +50,7 @@ export function createSourceImport(session: StudioSession) {
         draft.episodes.push(...episodes);
         draft.mode = 'script';
         delete draft.scriptBatch;
-        close();
+        dialog?.finish();
         session.message('已追加网文，请划分并确认每集原文范围。');
       });
     } catch (error) {
@@ -111,8 +109,11 @@ export function createSourceImport(session: StudioSession) {
 
   function open(filled: Entry): void {
     entry = filled;
+    const given = filled.text;
     dialog = openDialog({
-      ...{ id: 'studioImportDialog', class: 'wide studio-dialog', label: '追加网文原文', body: body(), unsaved },
+      ...{ id: 'studioImportDialog', class: 'wide studio-dialog', label: '追加网文原文', body: body() },
+      // The given text is still where it came from.
+      unsaved: () => entry.text !== given,
       // Another text may have been sent while this one was open.
       onClose: () => queueMicrotask(() => session.attempt(receiveTransfer)),
     });
@@ -138,8 +139,8 @@ export function createSourceImport(session: StudioSession) {
   }
 
   return {
-    close,
-    unsaved,
+    close: () => dialog?.finish(),
+    unsaved: () => dialog?.open === true && entry.text.trim() !== '',
     receiveTransfer,
 
     /** Returns true if the draft still has the single source text of an older version, and no episode has exactly that text. */
