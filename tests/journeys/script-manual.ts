@@ -5,7 +5,7 @@ import type { StudioEpisode } from '../../app/ui/script/core/types.ts';
 import { enter } from '../fields.ts';
 import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
-import { handSplit, openScript, press, shows, storeDraft, storedDraft } from '../script-steps.ts';
+import { handSplit, openScript, press, saved, shows, storeDraft, storedDraft } from '../script-steps.ts';
 
 const PROJECT = 'by-hand';
 const TEMPLATE = '雨夜的渡口|||空镜|||灯亮起|||缓慢推近\n===\n沈青梧回头|||背影|||侧脸|||跟拍';
@@ -55,6 +55,21 @@ async function keepTyped(app: App, page: Frame): Promise<void> {
   assert.equal(await typedText(page), '');
   await press(page, '#studioIntake .close');
   await page.waitForSelector('#studioIntake', { hidden: true });
+}
+
+/** Types lines into the empty fourth episode, opens the second one, and presses the keys for undo and redo there. */
+async function redoElsewhere(app: App, page: Frame): Promise<void> {
+  const session = await app.page.createCDPSession();
+  await press(page, '#studioScript');
+  await page.focus('#novelSource');
+  await app.page.keyboard.type('天亮了。\n船靠岸。\n');
+  await saved(page);
+  await press(page, '#studioScriptEpisode');
+  await press(page, '#studioOptionDialog button', '第 2 集');
+  await shows(page, '#studioScriptEpisode', '第 2 集');
+  for (const command of ['undo', 'undo', 'redo', 'redo'])
+    await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+  await saved(page);
 }
 
 export default {
@@ -119,5 +134,9 @@ export default {
 
     await keepTyped(app, page);
     tell('typed text was never discarded without a question, and was still there when the dialog was opened again');
+
+    await redoElsewhere(app, page);
+    assert.deepEqual([(await stored(1))?.script, (await stored(3))?.script], [TEMPLATE, '天亮了。\n船靠岸。\n']);
+    tell('undo and redo in one episode’s text never changed another episode');
   },
 } satisfies Journey;
