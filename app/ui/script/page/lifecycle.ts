@@ -88,7 +88,7 @@ export async function startPage(parts: Parts): Promise<void> {
     page.load = { state: 'ready' };
     projectText.follow();
     studio.beforeRender();
-    page.status(greeting(parts), false, studio.activity().state !== 'error');
+    page.status(greeting(parts));
     studio.resumePending().catch(error => page.dead || page.report(error));
     await models.load();
     studio.receiveTransfer();

@@ -101,8 +101,7 @@ export function createModels(
         save: found => routes.saveModel(found, id),
       });
       if (reading.profile.model !== id) throw new Failure('模型切换未确认，请刷新检查');
-      // Not in the studio's activity box, which may still say why the last task failed.
-      page.status(`已选择推理模型：${id}`, false, false);
+      page.status(`已选择推理模型：${id}`);
     });
     loading = false;
     page.modelChanging = false;

@@ -167,9 +167,10 @@ export class StudioSession {
     this.render();
   }
 
+  /** Shows a text in the activity box, unless the box says why a task has failed and the text is only news. */
   showStatus(text: string, error: boolean): void {
     this.settleActivity();
-    this.box = { ...this.box, text, error };
+    if (error || this.box.state !== 'error') this.box = { ...this.box, text, error };
   }
 
   activity(): Activity {

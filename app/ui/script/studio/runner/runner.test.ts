@@ -208,11 +208,13 @@ test.each([
   expect(Object.keys(next.disk.draft.studioRuns ?? {})).toEqual(['assets:scene']);
 });
 
-test('a failed extraction shows its reason again after another episode was extracted', async () => {
+test('a failed extraction shows its reason even after other news, and again after another episode was extracted', async () => {
   const { studio, cloud } = testStudio(draftWith(scriptOf(2), scriptOf(3)));
   await studio.navigation.selectCategory('character');
   cloud.answer = () => Promise.reject(refusal('insufficient_credits'));
   await studio.runs.run();
+  studio.showStatus('已选择推理模型', false);
+  expect(studio.activity().text).toContain('余额不足');
   cloud.answer = defaultAnswer;
   studio.navigation.chooseEpisode(1);
   await studio.runs.run();
