@@ -47,6 +47,8 @@ async function keepTyped(app: App, page: Frame): Promise<void> {
 
   await press(page, '#studioContinue');
   await page.waitForSelector('#studioIntake', { hidden: true });
+  const holdsPage = () => page.evaluate(() => !window.dispatchEvent(new Event('beforeunload', { cancelable: true })));
+  assert(await holdsPage(), 'the text is still there, so leaving the page asks, too');
   await press(page, '#studioScript');
   await press(page, '#intakeTab-manual');
   assert.equal(await typedText(page), PASTED);
@@ -55,6 +57,8 @@ async function keepTyped(app: App, page: Frame): Promise<void> {
   assert.equal(await typedText(page), '');
   await press(page, '#studioIntake .close');
   await page.waitForSelector('#studioIntake', { hidden: true });
+  await saved(page);
+  assert.equal(await holdsPage(), false);
 }
 
 /** Types lines into the empty fourth episode, opens the second one, and presses the keys for undo and redo there. */

@@ -4,7 +4,7 @@ import { recordKeys } from '../../../rules/databases.ts';
 import { onPageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
-import { onRestart } from '../../kit/page/restart.ts';
+import { isDiscarding, onRestart } from '../../kit/page/restart.ts';
 import { enterProject, readAccount } from '../../kit/projects/project-page.ts';
 import { RequestFailure, withUserMessage } from '../../kit/request.ts';
 import { stored } from '../../kit/stored.ts';
@@ -12,7 +12,7 @@ import { validateSharedAssets } from '../core/catalog.ts';
 import { importEpisodes } from '../core/episodes.ts';
 import { NovelDocument } from '../draft/document.ts';
 import { bindDraft, emptyDraft, hasPending } from '../draft/draft.ts';
-import type { StudioController } from '../studio/contract.ts';
+import type { StudioContext, StudioController } from '../studio/contract.ts';
 import type { Models } from './models.ts';
 import type { ScriptPage } from './page.ts';
 import type { ProjectText } from './project-text.ts';
@@ -98,7 +98,7 @@ export async function startPage(parts: Parts): Promise<void> {
   }
 }
 
-export function followWindow({ page, studio, models }: Parts): void {
+export function followWindow({ page, studio, models }: Parts & { studio: Pick<StudioContext, 'plugins'> }): void {
   const end = () => {
     page.saveTyping();
     page.dead = true;
@@ -113,7 +113,8 @@ export function followWindow({ page, studio, models }: Parts): void {
   window.addEventListener('blur', page.saveTyping);
   window.addEventListener('beforeunload', event => {
     page.saveTyping();
-    if (page.busy || studio.running() || page.saving()) event.preventDefault();
+    const losesText = studio.plugins.manual.edited() && !isDiscarding();
+    if (page.busy || studio.running() || page.saving() || losesText) event.preventDefault();
   });
 
   onRestart(async ({ discardUnsaved }) => {
