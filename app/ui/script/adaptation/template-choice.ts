@@ -52,7 +52,8 @@ export class TemplateChoice {
   reset(): void {
     this.chosen = structuredClone(adaptationSettings(this.draft).template);
     this.saved = JSON.stringify(this.chosen);
-    this.files = new Map(this.chosen.source === 'file' ? [[this.chosen.name, this.chosen]] : []);
+    const files = [...(this.draft.studio?.adaptationFiles ?? []), ...(this.chosen.source === 'file' ? [this.chosen] : [])];
+    this.files = new Map(files.map(file => [file.name, file]));
     this.note = { text: '', error: false };
   }
 
@@ -156,8 +157,9 @@ export class TemplateChoice {
     const { draft, chosen } = this;
     this.check();
     validateAdaptationTemplate(chosen);
+    const adaptationFiles = structuredClone([...this.files.values()].filter(({ prompt }) => prompt !== chosen.prompt));
     const write = () => {
-      draft.studio = { ...studioSettings(draft), adaptationTemplate: structuredClone(chosen) };
+      draft.studio = { ...studioSettings(draft), adaptationTemplate: structuredClone(chosen), adaptationFiles };
       delete draft.studio.adaptationPrompt;
       delete draft.studio.adaptationSeconds;
     };

@@ -24,7 +24,7 @@ function validateRecord(record: EpisodeAdaptation, isNovel: boolean, projectId: 
 
 export function validateAdaptationState(draft: Adapting, projectId: string): void {
   const { episodes } = draft;
-  const { adaptationTemplate, adaptationPrompt, adaptationSeconds } = draft.studio ?? {};
+  const { adaptationTemplate, adaptationFiles = [], adaptationPrompt, adaptationSeconds } = draft.studio ?? {};
   if (
     !episodes.every(({ processingMode, adaptation }) =>
       absentOrOneOf(processingMode, adaptation ? ['adapt'] : ['adapt', 'direct']),
@@ -32,6 +32,8 @@ export function validateAdaptationState(draft: Adapting, projectId: string): voi
   )
     throw new Failure('本集处理方式与改编记录不一致');
   if (adaptationTemplate !== undefined) validateAdaptationTemplate(adaptationTemplate);
+  if (!Array.isArray(adaptationFiles)) throw new Failure('剧本转换提示词无效');
+  for (const file of adaptationFiles) validateAdaptationTemplate(file);
   if (
     !absentOr(adaptationPrompt, prompt => isFilled(prompt, TEMPLATE_LIMIT)) ||
     !absentOrOneOf(adaptationSeconds, ADAPTATION_SECONDS)

@@ -148,6 +148,7 @@ describe('a restored draft', () => {
     ['studio.style', undefined, '网文转剧本设置无效'],
     ['studio.styleChoice', { type: 'preset', id: 'Real', version: 1 }, '公共画风版本无效'],
     ['studio.styleChoice', { type: 'custom', name: '画风', prompts: { base: '墨', style: '' } }, '自定义画风提示词无效'],
+    ['studio.adaptationFiles', [{ source: 'file', name: '改编', prompt: '' }], '剧本转换提示词须为 1–200000 字'],
     ['studio.ownTemplates', { scene: [{ source: 'custom', name: '模板', prompt: '' }] }, '分类提取提示词无效'],
     ['studio.extractionOptions', { scene: null }, '分类提取范围无效'],
     ['studio.episodeManualPrefix', '第\n', '手动分集设置无效'],

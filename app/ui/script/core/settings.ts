@@ -72,6 +72,7 @@ export function studioSettings(draft: Settled, kind?: AssetKind): StudioSettings
     extractionConfigVersion: stored.extractionConfigVersion,
     extractionStyleRef: stored.extractionConfigVersion === 1 ? styleReference(draft) : stored.extractionStyleRef,
     adaptationTemplate: stored.adaptationTemplate || undefined,
+    adaptationFiles: stored.adaptationFiles,
     adaptationPrompt: stored.adaptationPrompt,
     adaptationSeconds: stored.adaptationSeconds,
     assetSkill: stored.assetSkill,

@@ -65,6 +65,8 @@ export interface StudioSettings extends ExtractionOptions {
   extractionConfigVersion?: 1;
   extractionStyleRef?: StyleRef | null;
   adaptationTemplate?: AdaptationTemplate;
+  /** Uploaded adaptation prompts that aren't chosen now. */
+  adaptationFiles?: AdaptationTemplate[];
   /** Only in older drafts. */
   adaptationPrompt?: string;
   adaptationSeconds?: number;

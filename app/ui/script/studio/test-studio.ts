@@ -73,7 +73,7 @@ export function testStudio(draft: NovelScriptDraft, received: StudioRequest[] = 
     },
   };
   const nothing = () => {};
-  const members = { style: { name: () => '水墨', refresh: nothing }, selectKind: async () => true };
+  const members = { style: { name: () => '水墨', templateName: nothing, refresh: nothing }, selectKind: async () => true };
   const idle = () => new Proxy(members, { get: (own, name) => Reflect.get(own, name) ?? nothing }) as never;
   const factories = { assets: idle, adaptation: idle, manual: idle, template: idle, repair: idle, workbench: idle };
   const studio = createScriptStudio<StudioPlugins>(host, factories);
