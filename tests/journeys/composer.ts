@@ -151,7 +151,7 @@ export default {
     tell(`one order with ${orders()[0]?.input.media.length} references; the video plays, and the composer is empty again`);
 
     await (await page.waitForSelector('.task-actions ::-p-text(使用提示词)'))?.click();
-    await page.waitForSelector('#editor .ref-tag:not(.gone)');
+    await page.waitForSelector('#editor .ref-tag');
     const taken = await shown(page);
     assert(taken.words?.endsWith(first.words?.trim() ?? '-'), taken.words);
     assert.deepEqual([taken.names, taken.clips], [first.names, first.clips]);

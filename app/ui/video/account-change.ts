@@ -2,6 +2,7 @@
 import { Failure } from '../../rules/failure.ts';
 import type { AccountFollower } from './account/sign-in.ts';
 import { forgetAssets, loadAssets } from './assets/store.ts';
+import { clearUndoHistory } from './composer/editor.ts';
 import { composer } from './composer/state.ts';
 import { editor } from './elements.ts';
 import { clearUserVideoHistoryState } from './history/state.ts';
@@ -36,6 +37,7 @@ export async function switchTaskStateForAuth(): Promise<void> {
     taskStorageReadyKey: '',
   });
   editor()?.replaceChildren();
+  clearUndoHistory();
 
   const loaded = await loadStoredTaskIndex();
   if (!loaded || !taskStorageKey()) return;

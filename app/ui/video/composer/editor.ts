@@ -11,8 +11,9 @@ import { handlePromptFiles, handlePromptPasteEvent, keepTagsInClipboard } from '
 import { schedulePromptAssetScan } from './library-references.ts';
 import { followMentions, hideMention } from './mention.tsx';
 import { restorePromptHtmlInto } from './prompt-text.ts';
-import { composer, markReferencesRemoved, isReferenceRemoved, promptEdits } from './state.ts';
-import { createRefTag, type Referable, tagsIn, typeOfTag } from './tags.ts';
+import { changeReferences } from './reference-history.ts';
+import { composer, promptEdits } from './state.ts';
+import { createRefTag, type Referable, typeOfTag } from './tags.ts';
 
 // ---- Inserting references
 
@@ -66,14 +67,22 @@ export const clearUndoHistory = (): void => history?.forget();
 /** Resolves when no input method is composing: replacing the text earlier would interrupt it. */
 export const whenCompositionEnds = (): Promise<void> => history?.whenCompositionEnds() ?? Promise.resolve();
 
-const markGone = (root: HTMLElement) => {
-  for (const tag of tagsIn(root)) tag.classList.toggle('gone', isReferenceRemoved(tag.dataset.id ?? ''));
-};
+export const changeComposerReferences = (change: () => void): void =>
+  changeReferences(
+    {
+      root: editor(),
+      history,
+      read: () => ({ images: composer.images, media: composer.referenceMedia }),
+      write: ({ images, media }) => composer.set({ images, referenceMedia: media }),
+    },
+    change,
+  );
 
 export function clearPromptAndImages(): void {
-  markReferencesRemoved([...composer.images, ...composer.referenceMedia]);
-  editor()?.replaceChildren();
-  composer.set({ images: [], referenceMedia: [] });
+  changeComposerReferences(() => {
+    editor()?.replaceChildren();
+    composer.set({ images: [], referenceMedia: [] });
+  });
   const picker = element('fileInput');
   if (picker) picker.value = '';
   hideMention();
@@ -125,11 +134,8 @@ export function moveTagsByDrag(root: HTMLElement): void {
 export function bindEditor(): void {
   const root = editor();
   if (!root) return;
-  history = keepHistory(root, () => {
-    markGone(root);
-    // A reference that is chosen from a list changes the prompt without an `input` event.
-    promptEdits.changed();
-  });
+  // A reference that is chosen from a list changes the prompt without an `input` event.
+  history = keepHistory(root, () => promptEdits.changed());
   document.addEventListener('selectionchange', () => {
     const selection = getSelection();
     if (selection?.rangeCount && root.contains(selection.anchorNode) && root.contains(selection.focusNode))

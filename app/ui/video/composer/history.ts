@@ -1,6 +1,7 @@
 // Undo and redo for an editor that both the user and the program change. The browser's own history doesn't know the program's
 // changes, such as inserted references, and would bring back text of another project. This history consists of DOM changes:
-// undo reverses the changes of a step, and redo reverses what undo has changed.
+// undo reverses the changes of a step, and redo reverses what undo has changed. A step can also include a change of something
+// outside the editor, such as the removal of a reference.
 
 interface Caret {
   anchor: [node: Node, offset: number];
@@ -9,6 +10,7 @@ interface Caret {
 
 interface Step {
   changes: MutationRecord[];
+  switches: (() => void)[];
   before: Caret | null;
   after: Caret | null;
 }
@@ -16,6 +18,11 @@ interface Step {
 export interface EditHistory {
   /** Clears the history, because the editor now holds something else. */
   forget(): void;
+  /**
+   * Adds a change outside the editor to the step of the program's latest change. `switchBack` must undo the change when it is
+   * called first, make it again when it is called next, and so on.
+   */
+  include(switchBack: () => void): void;
   /** Resolves when no input method is composing. Until then, the editor's text must not be changed. */
   whenCompositionEnds(): Promise<void>;
 }
@@ -65,17 +72,18 @@ export function keepHistory(root: HTMLElement, changed: () => void = () => {}): 
   };
 
   const observer = new MutationObserver(records => note(records));
-  const note = (changes: MutationRecord[]) => {
-    if (!changes.length) return;
+  const note = (changes: MutationRecord[], switches: Step['switches'] = []) => {
+    if (!changes.length && !switches.length) return;
     const now = Date.now();
     const last = undoable.at(-1);
     const goesOn = input && input === lastInput && (composing || now - lastChange < NEW_STEP_AFTER_MS) && !redoable.length;
     const after = caretNow();
     if (last && goesOn) {
       last.changes = dropLaterTextChanges([...last.changes, ...changes]);
+      last.switches.push(...switches);
       last.after = after;
     } else {
-      undoable.push({ changes: dropLaterTextChanges(changes), before: caret, after });
+      undoable.push({ changes: dropLaterTextChanges(changes), switches, before: caret, after });
       if (undoable.length > MAX_STEPS) undoable.shift();
     }
     redoable.length = 0;
@@ -90,7 +98,9 @@ export function keepHistory(root: HTMLElement, changed: () => void = () => {}): 
     const step = composing ? undefined : from.pop();
     if (!step) return;
     for (const change of step.changes.toReversed()) revertChange(change);
-    to.push({ changes: observer.takeRecords(), before: step.after, after: step.before });
+    const switches = step.switches.toReversed();
+    for (const switchBack of switches) switchBack();
+    to.push({ changes: observer.takeRecords(), switches, before: step.after, after: step.before });
     showCaret(step.before);
     caret = caretNow();
     lastInput = '';
@@ -145,6 +155,7 @@ export function keepHistory(root: HTMLElement, changed: () => void = () => {}): 
       undoable.length = redoable.length = 0;
       lastInput = '';
     },
+    include: switchBack => note(observer.takeRecords(), [switchBack]),
     whenCompositionEnds: () =>
       new Promise(resolve => {
         if (composing) root.addEventListener('compositionend', () => resolve(), { once: true });

@@ -159,14 +159,16 @@ export async function uploadFilesToImageList(
   const counts = { total, success: 0, failed: 0 };
   await Promise.all(
     prepared.map(async ({ file, address, image, ready, failure }) => {
-      const { id, assetId, automationContextId, name } = image;
+      const { id, assetId, automationContextId } = image;
       try {
         if (failure) throw failure;
         const reply = await sendImage(ready, file.name, file.name, options.signal);
         if (!home.isCurrent()) return;
         const published = reply.image.url || address;
-        Object.assign(home.find(image), reply.image, {
-          name,
+        const item = home.find(image);
+        Object.assign(item, reply.image, {
+          // The name may have changed since the upload began.
+          name: item.name,
           originalName: file.name,
           preview: published,
           url: published,

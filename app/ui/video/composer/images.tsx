@@ -5,11 +5,11 @@ import { editor, element, imageList } from '../elements.ts';
 import type { ReferenceImageItem } from '../tasks/record.ts';
 import { keepsCaret } from './caret.ts';
 import { dragged } from './drag.ts';
-import { insertReference } from './editor.ts';
+import { changeComposerReferences, insertReference } from './editor.ts';
 import { preview } from './image-preview.tsx';
 import { reuploadImage } from './image-uploads.ts';
 import { hideMention } from './mention.tsx';
-import { composer, markReferencesRemoved } from './state.ts';
+import { composer } from './state.ts';
 import { removeTags, showThumbnail } from './tags.ts';
 
 const BADGES = { uploading: '上传中', ok: '上传成功', failed: '上传失败' } as const;
@@ -123,9 +123,10 @@ export function renderImages(): void {
 export function removeImage(id: string): void {
   const image = composer.images.find(item => item.id === id);
   if (!image) return;
-  markReferencesRemoved([image]);
-  composer.images.splice(composer.images.indexOf(image), 1);
-  removeTags(editor(), tag => tag.type === 'image' && tag.name === image.name);
-  composer.changed();
+  changeComposerReferences(() => {
+    composer.images.splice(composer.images.indexOf(image), 1);
+    removeTags(editor(), tag => tag.type === 'image' && tag.name === image.name);
+    composer.changed();
+  });
   hideMention();
 }

@@ -7,10 +7,10 @@ import { editor, element } from '../elements.ts';
 import type { ReferenceMediaItem } from '../tasks/record.ts';
 import { primeVideoThumbnail } from '../video-thumbnails.ts';
 import { type AudioCards, createReferenceAudioCard, disposeReferenceAudioCard, updateReferenceAudioCard } from './audio-card.tsx';
-import { insertReference } from './editor.ts';
+import { changeComposerReferences, insertReference } from './editor.ts';
 import { isMentionShown, showMention } from './mention.tsx';
 import { RemoveClip } from './remove-clip.tsx';
-import { composer, markReferencesRemoved } from './state.ts';
+import { composer } from './state.ts';
 import { removeTags, UNNAMED } from './tags.ts';
 
 /** The address that a clip plays from. Files picked in this session play as they are, other addresses are checked first. */
@@ -93,9 +93,10 @@ export function renderReferenceMedia(): void {
 }
 
 export function removeReferenceMedia(item: ReferenceMediaItem): void {
-  markReferencesRemoved([item]);
-  composer.set({ referenceMedia: composer.referenceMedia.filter(({ id }) => id !== item.id) });
-  removeTags(editor(), ({ type, id, name }) => type === item.type && (id ? id === item.id : name === item.name));
-  if (/^blob:/i.test(item.localPreview ?? '')) URL.revokeObjectURL(item.localPreview ?? '');
+  // The address of the clip's file stays valid, because undo may bring the clip back.
+  changeComposerReferences(() => {
+    composer.set({ referenceMedia: composer.referenceMedia.filter(({ id }) => id !== item.id) });
+    removeTags(editor(), ({ type, id, name }) => type === item.type && (id ? id === item.id : name === item.name));
+  });
   if (isMentionShown()) showMention();
 }

@@ -37,15 +37,4 @@ export const composer = new ComposerContent();
 /** Signals changes of the prompt's text, which is kept in the editor. */
 export const promptEdits = new Store();
 
-/** Ids of removed references. If undo brings their tags back into the prompt, the tags are drawn as plain text. */
-const gone = new Set<string>();
-
-export function markReferencesRemoved(items: readonly { id: string }[]): void {
-  for (const { id } of items) gone.add(id);
-}
-
-/** True for a removed reference, until it comes back, for example with a task that is restored into the composer. */
-export const isReferenceRemoved = (id: string): boolean =>
-  gone.has(id) && ![...composer.images, ...composer.referenceMedia].some(item => item.id === id);
-
 export const hasUploadingImages = (): boolean => composer.images.some(image => image.status === 'uploading');

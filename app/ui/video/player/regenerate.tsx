@@ -16,12 +16,13 @@ import { autoBindSubjectReferences } from '../composer/auto-bind.ts';
 import { keepsCaret, placeCaretAtEnd } from '../composer/caret.ts';
 import { currentFixedPrompt, projectEditorScope, projectEditorScopeMatches, promptForRequest } from '../composer/drafts.ts';
 import { insertImageRefInto, moveTagsByDrag } from '../composer/editor.ts';
-import { keepHistory } from '../composer/history.ts';
+import { type EditHistory, keepHistory } from '../composer/history.ts';
 import { reuploadImageInList, uploadFilesToImageList } from '../composer/image-uploads.ts';
 import { Picture, pictureKey } from '../composer/images.tsx';
 import { handlePromptPasteEvent, keepTagsInClipboard } from '../composer/intake.ts';
 import { referenceMediaVideoUrl } from '../composer/media.tsx';
 import { exportPromptFromEditor, restorePromptHtmlInto } from '../composer/prompt-text.ts';
+import { changeReferences } from '../composer/reference-history.ts';
 import { RemoveClip } from '../composer/remove-clip.tsx';
 import { type Referable, removeTags } from '../composer/tags.ts';
 import { element } from '../elements.ts';
@@ -106,15 +107,30 @@ function showRefusal(text: string): void {
   if (text) setStatus(text, true);
 }
 
+let edits: EditHistory | undefined;
+
+const changeEditReferences = (change: () => void): void =>
+  changeReferences(
+    {
+      root: root(),
+      history: edits,
+      read: () => ({ images: editedTask.editImages, media: editedTask.editMedia }),
+      write: ({ images, media }) => editedTask.set({ editImages: images, editMedia: media }),
+    },
+    change,
+  );
+
 // ---- Pictures
 
 function removeEditImage(id: string): void {
-  const index = editedTask.editImages.findIndex(image => image.id === id);
-  const [image] = index < 0 ? [] : editedTask.editImages.splice(index, 1);
+  const image = editedTask.editImages.find(item => item.id === id);
   if (!image) return;
-  const isLast = !editedTask.editImages.some(({ name }) => name === image.name);
-  removeTags(root(), tag => tag.type === 'image' && (tag.id ? tag.id === id : isLast && tag.name === image.name));
-  redraw();
+  changeEditReferences(() => {
+    editedTask.editImages.splice(editedTask.editImages.indexOf(image), 1);
+    const isLast = !editedTask.editImages.some(({ name }) => name === image.name);
+    removeTags(root(), tag => tag.type === 'image' && (tag.id ? tag.id === id : isLast && tag.name === image.name));
+    redraw();
+  });
 }
 
 async function retryEditImage(id: string): Promise<void> {
@@ -144,8 +160,10 @@ async function addImages(files: readonly File[]): Promise<void> {
 // ---- Sounds and clips
 
 export function removeEditReferenceMedia(item: ReferenceMediaItem): void {
-  editedTask.set({ editMedia: editedTask.editMedia.filter(({ id }) => id !== item.id) });
-  removeTags(root(), ({ type, id, name }) => type === item.type && (id ? id === item.id : name === item.name));
+  changeEditReferences(() => {
+    editedTask.set({ editMedia: editedTask.editMedia.filter(({ id }) => id !== item.id) });
+    removeTags(root(), ({ type, id, name }) => type === item.type && (id ? id === item.id : name === item.name));
+  });
 }
 
 const editReferenceAudioCards: AudioCards = new Map();
@@ -278,8 +296,6 @@ export async function sendEditedPromptAsReroll(): Promise<void> {
   if (accepted) closeModal(DIALOG);
   else showRefusal('请等待当前任务结束后再重新生成');
 }
-
-let edits: ReturnType<typeof keepHistory> | undefined;
 
 export function bindEditPromptUi(): void {
   const editor = root();

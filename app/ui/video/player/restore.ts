@@ -1,8 +1,8 @@
 // Brings a task back into the composer: its prompt, its references and its parameters, ready for a new submission.
 import { messageOf } from '../../../rules/failure.ts';
-import { restorePromptHtml } from '../composer/editor.ts';
+import { changeComposerReferences, restorePromptHtml } from '../composer/editor.ts';
 import { choose, controls } from '../composer/project-draft.ts';
-import { composer, markReferencesRemoved } from '../composer/state.ts';
+import { composer } from '../composer/state.ts';
 import { editor } from '../elements.ts';
 import { projectWorkspaceEnabled, requireGenerationProject } from '../project.ts';
 import { setStatus } from '../status-line.ts';
@@ -12,7 +12,6 @@ import { renderAutomationAudioBindings } from './captured.ts';
 /** Returns false if the task's references weren't recorded. The composer then keeps its own. */
 export function restoreTaskReferences(task: VideoTaskRecord): boolean {
   if (task.referencesRecorded === false) return false;
-  markReferencesRemoved([...composer.images, ...composer.referenceMedia]);
   composer.set({
     images: (task.images ?? []).map(image => ({ ...image, status: image.status || 'ok' })),
     referenceMedia: (task.media ?? []).map(item => ({ ...item, status: item.status || 'ok' })),
@@ -30,7 +29,13 @@ export function restoreTask(task: VideoTaskRecord): void {
     return;
   }
   window.DaveduBatchRunner?.useComposer();
-  const recorded = restoreTaskReferences(task);
+  let recorded = true;
+  changeComposerReferences(() => {
+    recorded = restoreTaskReferences(task);
+    restorePromptHtml(task.prompt);
+    const root = editor();
+    if (root) renderAutomationAudioBindings(task.prompt, root, composer.referenceMedia);
+  });
   const { options, count } = task;
   const now = controls();
   choose({
@@ -41,9 +46,6 @@ export function restoreTask(task: VideoTaskRecord): void {
     count: count ? String(Math.min(MAX_COUNT, Math.max(1, Math.trunc(Number(count)) || 1))) : now.count,
     options,
   });
-  restorePromptHtml(task.prompt);
-  const root = editor();
-  if (root) renderAutomationAudioBindings(task.prompt, root, composer.referenceMedia);
   setStatus(
     recorded
       ? '已恢复该任务的提示词、引用图片、参考素材和视频参数'

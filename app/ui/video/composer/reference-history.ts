@@ -1,0 +1,46 @@
+// Changes of references that undo takes back together with the words of the prompt: their tags would otherwise stand for nothing.
+import { makeUniqueName } from '../assets/helpers.ts';
+import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
+import { focusEditor } from './caret.ts';
+import type { EditHistory } from './history.ts';
+
+interface References {
+  images: readonly ReferenceImageItem[];
+  media: readonly ReferenceMediaItem[];
+}
+
+/** Puts `to` in the place of `from`. What has been added since then stays, unless it is the same asset of the library again. */
+function exchange<T extends { assetId?: string }>(now: readonly T[], from: readonly T[], to: readonly T[]) {
+  const back = to.filter(item => now.includes(item) || !from.includes(item));
+  const assets = new Set(back.map(({ assetId }) => assetId).filter(Boolean));
+  const added = now.filter(item => !from.includes(item) && !back.includes(item) && !assets.has(item.assetId));
+  return { back, added };
+}
+
+interface PromptEditor {
+  root: HTMLElement | null;
+  history: EditHistory | undefined;
+  read(): References;
+  write(references: { images: ReferenceImageItem[]; media: ReferenceMediaItem[] }): void;
+}
+
+/** Calls `change`, which removes or replaces references, and their tags in the prompt. One undo brings back both. */
+export function changeReferences({ root, history, read, write }: PromptEditor, change: () => void): void {
+  const copy = (): References => ({ images: [...read().images], media: [...read().media] });
+  let to = copy();
+  change();
+  let from = copy();
+  // The pressed button may disappear now. Without the focus, the editor wouldn't get the keys for undo.
+  if (root) focusEditor(root);
+  const [before, after] = [to, from].map(({ images, media }) => [...images, ...media]);
+  if (before?.length === after?.length && before?.every((item, index) => item === after?.[index])) return;
+  history?.include(() => {
+    const images = exchange(read().images, from.images, to.images);
+    const media = exchange(read().media, from.media, to.media);
+    // Prompts refer to pictures by name. A new picture may have got the name of one that comes back.
+    const names = new Set(images.back.map(({ name }) => name));
+    for (const image of images.added) image.name = makeUniqueName(image.name, names);
+    write({ images: [...images.back, ...images.added], media: [...media.back, ...media.added] });
+    [from, to] = [to, from];
+  });
+}
