@@ -168,9 +168,24 @@ export default {
 
     await (await page.waitForSelector('.task-actions ::-p-text(修改提示词)'))?.click();
     await page.waitForSelector('#editPromptModal[open]');
+    await type('，停步');
     await app.open('/#services');
     await page.waitForSelector('#editPromptModal:not([open])');
-    tell('the dialog for changing a prompt closed when the user went to another page');
+    await enter('snow');
+    page = await enter('tea-house');
+    const change = async () => {
+      await (await page.waitForSelector('.task-actions ::-p-text(修改提示词)'))?.click();
+      await page.waitForSelector('#editPromptModal[open]');
+      return page.$eval('#editEditor', ({ textContent }) => textContent);
+    };
+    assert.match((await change()) ?? '', /，停步$/);
+    await page.click('#closeEditPromptBtn');
+    await (await page.waitForSelector('dialog[open] ::-p-text(放弃修改)'))?.click();
+    await page.waitForSelector('#editPromptModal:not([open])');
+    assert.doesNotMatch((await change()) ?? '', /停步/);
+    await page.click('#closeEditPromptBtn');
+    await page.waitForSelector('#editPromptModal:not([open])');
+    tell('a changed prompt was kept while the user looked at other pages, and went only after a question');
 
     const choose = (id: string, value: string) =>
       page.$eval(

@@ -1,17 +1,26 @@
 // The page's dialogs, which are in its markup and are opened by their ids.
 import type { ComponentProps, VNode } from 'preact';
-import { keepTabInside, playCloseAnimation, onBackdropPress } from '../kit/design/dialog.tsx';
+import { keepTabInside, mayDiscard, onBackdropPress, playCloseAnimation } from '../kit/design/dialog.tsx';
 import { authState } from './account/state.ts';
 
+interface ModalProps extends ComponentProps<'dialog'> {
+  id: string;
+  /** Tells whether something that the user has written here would be lost now. False if that can never happen. */
+  unsaved: false | (() => boolean);
+}
+
+const unsavedIn = new Map<string, () => boolean>();
+
 /** A dialog that is part of the page's markup, and stays closed until `openModal` opens it. */
-export const Modal = ({ class: more = '', ...native }: ComponentProps<'dialog'>): VNode => (
-  <dialog {...native} class={`dialog hidden ${more}`} />
-);
+export function Modal({ class: more = '', unsaved, ...native }: ModalProps): VNode {
+  if (unsaved) unsavedIn.set(native.id, unsaved);
+  return <dialog {...native} class={`dialog hidden ${more}`} />;
+}
 
-const closeHandlers = new Map<string, () => void>();
+const closeHandlers = new Map<string, (byUser: boolean) => void>();
 
-/** Calls `release` each time `closeModal` closes the dialog. */
-export const whenModalCloses = (id: string, release: () => void): void => void closeHandlers.set(id, release);
+/** Calls `release` each time the dialog closes. `byUser` is false if the program closes it. */
+export const whenModalCloses = (id: string, release: (byUser: boolean) => void): void => void closeHandlers.set(id, release);
 
 const dialogs = () => document.querySelectorAll<HTMLDialogElement>('#studioApp dialog');
 
@@ -24,15 +33,24 @@ export function openModal(id: string): void {
   if (dialog instanceof HTMLDialogElement && !dialog.open) dialog.showModal();
 }
 
-export function closeModal(id: string): void {
+function close(id: string, byUser: boolean): void {
   // The page can't be used without an account, so the sign-in dialog stays open.
   if (id === 'configModal' && !authState.authenticated) return;
-  closeHandlers.get(id)?.();
+  closeHandlers.get(id)?.(byUser);
   const dialog = document.getElementById(id);
   dialog?.classList.add('hidden');
   if (dialog instanceof HTMLDialogElement && dialog.open)
     void playCloseAnimation(dialog).then(() => dialog.classList.contains('hidden') && dialog.close());
 }
+
+/** The user leaves the dialog. Asks first if something is unsaved. */
+export function closeModal(id: string): void {
+  if (unsavedIn.get(id)?.()) void mayDiscard().then(leaves => leaves && isModalOpen(id) && close(id, true));
+  else close(id, true);
+}
+
+/** The program closes the dialog: immediately, and without a question. */
+export const finishModal = (id: string): void => close(id, false);
 
 /** Escape and the backdrop do what the dialog's close button does, so each dialog decides in one place how it ends. */
 export function bindDialogs(): void {

@@ -8,6 +8,7 @@ import { projectEditor } from './composer/drafts.ts';
 import { saveProjectEditorDraft, saveUnsavedProjects } from './composer/project-draft.ts';
 import { composer } from './composer/state.ts';
 import { editor } from './elements.ts';
+import { hasUnsentEdit } from './player/regenerate.tsx';
 import { submissionQueue } from './submit/state.ts';
 import { flushTaskPersistence, persistTaskList } from './tasks/entries.ts';
 import { taskList } from './tasks/state.ts';
@@ -54,6 +55,7 @@ async function mayRestart({ discardUnsaved }: RestartOptions): Promise<true> {
   }
   if (!RESTARTABLE_VIEWS.has(document.body.dataset.studioView ?? ''))
     throw new Failure('请先保存当前设置，并返回项目首页或生成视频页面后再更新。');
+  if (hasUnsentEdit()) throw new Failure('“修改提示词”里有尚未提交的修改。可以返回提交，或选择放弃未保存内容并更新。');
   await saveDraft();
   await saveTasks('任务记录未能保存，请保留当前窗口并稍后重试。');
   return true;
@@ -74,6 +76,7 @@ const isIdle = (): boolean =>
   !composer.referenceMedia.length &&
   !editor()?.textContent?.trim() &&
   !projectEditor.unsavedProjects.size &&
+  !hasUnsentEdit() &&
   taskList.tasks.every(task => ENDED.has(String(task.status))) &&
   !taskList.taskClearInFlight &&
   !taskList.taskRestoreBatchRunning &&

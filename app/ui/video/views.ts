@@ -8,7 +8,7 @@ import { renderAssetLibrary } from './assets/index.ts';
 import { loadAssets } from './assets/store.ts';
 import { currentView } from './current-view.ts';
 import { element } from './elements.ts';
-import { closeModal } from './modals.tsx';
+import { finishModal } from './modals.tsx';
 
 const VIEWS = {
   projects: ['studioProjectsView', '我的项目'],
@@ -61,7 +61,7 @@ export function showView(wanted: string, { updateHash = false, focus = false }: 
   }
   const changed = document.body.dataset.studioView !== view;
   // In this dialog the user pays to send a task again. It must not stay open over a view that doesn't show the task list.
-  if (changed) closeModal('editPromptModal');
+  if (changed) finishModal('editPromptModal');
   document.body.dataset.studioView = view;
   for (const control of document.querySelectorAll<HTMLElement>('[data-studio-view]')) {
     if (control === document.body) continue;

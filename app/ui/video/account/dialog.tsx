@@ -5,13 +5,13 @@ import { render, type VNode } from 'preact';
 import { pageEvent } from '../../../rules/events.ts';
 import { money } from '../../../rules/prices.ts';
 import { Button } from '../../kit/design/button.tsx';
-import { DialogClose } from '../../kit/design/dialog.tsx';
+import { DialogClose, mayDiscard } from '../../kit/design/dialog.tsx';
 import { Tabs } from '../../kit/design/tabs.tsx';
 import { element } from '../elements.ts';
 import { closeModal, Modal } from '../modals.tsx';
 import { renderLoginStatus } from './credits.ts';
 import { codeButton, requestRegistrationEmail } from './email-code.ts';
-import { type AuthMode, currentMode, empty, form, write } from './form.ts';
+import { type AuthMode, currentMode, empty, form, typed, write } from './form.ts';
 import { setAuthMode } from './mode.ts';
 import { logoutAuth, submitAuthFormEvent } from './sign-in.ts';
 import { authState, hasUnlimitedCredits } from './state.ts';
@@ -34,10 +34,19 @@ const DESCRIPTIONS: Record<AuthMode, string> = {
   reset: '请输入注册邮箱和当前密码，再设置新密码。',
 };
 
+const PASSWORD_CHANGE = ['authEmailInput', 'authCurrentPasswordInput', 'authPasswordInput', 'authPasswordConfirmInput'] as const;
+/** True while the user fills in the form for another password. Before signing in, the dialog can't be left. */
+const isChangingPassword = () => authState.authenticated && currentMode() === 'reset' && PASSWORD_CHANGE.some(typed);
+
+async function togglePasswordChange(): Promise<void> {
+  if (isChangingPassword() && !(await mayDiscard())) return;
+  await setAuthMode(currentMode() === 'reset' ? 'login' : 'reset');
+}
+
 /** The frame of the dialog. `drawSignIn` draws its content. */
 export function SignInDialog(): VNode {
   return (
-    <Modal id="configModal" class="sign-in" aria-labelledby="authHeading">
+    <Modal id="configModal" class="sign-in" unsaved={isChangingPassword} aria-labelledby="authHeading">
       <DialogClose label="关闭账户窗口" onPress={() => closeModal('configModal')} />
       <div class="account-view" />
     </Modal>
@@ -210,11 +219,7 @@ function SignIn(): VNode {
           >
             {mode === 'forgot' ? '返回登录' : '忘记密码？'}
           </Button>
-          <Button
-            id="authEditPasswordBtn"
-            hidden={!signed}
-            onClick={() => void setAuthMode(mode === 'reset' ? 'login' : 'reset')}
-          >
+          <Button id="authEditPasswordBtn" hidden={!signed} onClick={() => void togglePasswordChange()}>
             {mode === 'reset' ? '取消修改' : '修改密码'}
           </Button>
           <Button id="authLogoutBtn" hidden={!signed} onClick={() => void logoutAuth()}>

@@ -351,7 +351,7 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
 export function AssetPreviewDialog(): VNode {
   const id = 'assetPreviewModal';
   return (
-    <Modal id={id} class="picture-preview" aria-label="图片预览" onClick={() => closeModal(id)}>
+    <Modal id={id} class="picture-preview" unsaved={false} aria-label="图片预览" onClick={() => closeModal(id)}>
       <DialogClose label="关闭图片预览" onPress={() => undefined} />
       <img id="assetPreviewImage" alt="素材图片" />
     </Modal>

@@ -7,7 +7,7 @@ import { closeModal, Modal, openModal } from '../modals.tsx';
 
 export function ImagePreviewDialog(): VNode {
   return (
-    <Modal id="previewModal" class="picture-preview" aria-label="图片预览">
+    <Modal id="previewModal" class="picture-preview" unsaved={false} aria-label="图片预览">
       <DialogClose label="关闭图片预览" onPress={() => closeModal('previewModal')} />
       <img id="previewImage" alt="参考图片" />
     </Modal>

@@ -12,7 +12,7 @@ import { makeUniqueName } from '../assets/helpers.ts';
 import { forgetAssets, loadAssets } from '../assets/store.ts';
 import { editor, element } from '../elements.ts';
 import { clearUserVideoHistoryState } from '../history/state.ts';
-import { closeModal } from '../modals.tsx';
+import { finishModal } from '../modals.tsx';
 import { modelResolutionFor } from '../models/checks.ts';
 import { selectedDerodoModel } from '../models/chosen.ts';
 import { applyModelResolution, collectAdvancedOptions, renderDurations, setAdvancedOptions } from '../models/selects.ts';
@@ -114,7 +114,7 @@ export function joinDrafts(first: ProjectEditorDraft, second: ProjectEditorDraft
 const permanentAddress = (address: string | undefined) => (/^blob:/i.test(address ?? '') ? '' : (address ?? ''));
 
 /** Makes new blob addresses, because the old ones ended with their page. An upload that was running counts as failed. */
-function revive<T extends ReferenceImageItem | ReferenceMediaItem>(item: T): T {
+export function revive<T extends ReferenceImageItem | ReferenceMediaItem>(item: T): T {
   const file = item.originalFile;
   const address = file ? URL.createObjectURL(file) : '';
   const isClip = 'type' in item && item.type === 'video';
@@ -287,6 +287,8 @@ function emptyPage(): void {
   taskSelection.set({ selectedTaskKeys: new Set() });
   projectEditor.set({ projectEditorSaveTimer: null });
   composer.set({ images: [], referenceMedia: [], fixedPrompt: '' });
+  // Close the dialogs first: the one for changing a prompt keeps its text.
+  for (const id of ['editPromptModal', 'downloadModal', 'videoModal', 'userVideoHistoryModal', 'previewModal']) finishModal(id);
   editedTask.set({ activeEditTask: null, editImages: [], editMedia: [] });
   pendingChoices = null;
   chosen = false;
@@ -294,7 +296,6 @@ function emptyPage(): void {
   clearUndoHistory();
   const field = fixedPromptInput();
   if (field) field.value = '';
-  for (const id of ['editPromptModal', 'downloadModal', 'videoModal', 'userVideoHistoryModal', 'previewModal']) closeModal(id);
   clearUserVideoHistoryState();
   hideMention();
 }

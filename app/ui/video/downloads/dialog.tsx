@@ -40,7 +40,9 @@ const form = { mode: 'download' as Mode, count: 0, folder: '', packageName: '' }
 let backgroundDownloadActive = false;
 
 /** Drawn once, and empty. `change` fills it. */
-export const DownloadDialog = (): VNode => <Modal id={DIALOG} class="downloads" aria-labelledby="downloadModalTitle" />;
+export const DownloadDialog = (): VNode => (
+  <Modal id={DIALOG} class="downloads" unsaved={false} aria-labelledby="downloadModalTitle" />
+);
 
 function Choices(): VNode {
   const start = (mode: Mode, work: (videos: DownloadItem[]) => Promise<void>) => (

@@ -36,7 +36,7 @@ type LatestRow = (taskId: string) => JsonObject | undefined;
 const reload = (): Promise<void> => loadUserVideoHistory({ reset: true, refreshStatuses: true });
 
 /** Drawn once; `renderUserVideoHistory` fills it. */
-export const HistoryDialog = (): VNode => <Modal id={DIALOG} class="history" aria-labelledby="historyTitle" />;
+export const HistoryDialog = (): VNode => <Modal id={DIALOG} class="history" unsaved={false} aria-labelledby="historyTitle" />;
 
 function Toolbar({ shown }: { shown: readonly HistoryTask[] }): VNode {
   const { loading, deleting, selectedTaskIds: selected } = history;

@@ -29,7 +29,7 @@ const PREVIEW = 'videoModal';
 /** Drawn once; `openVideoPreview` puts a video into it. */
 export function PreviewDialog(): VNode {
   return (
-    <Modal id={PREVIEW} class="preview" aria-label="视频预览">
+    <Modal id={PREVIEW} class="preview" unsaved={false} aria-label="视频预览">
       <div class="screen">
         <video id="previewVideo" controls playsInline />
         <div class="player-notice" role="status" hidden />

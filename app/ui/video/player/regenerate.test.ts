@@ -1,9 +1,11 @@
 import { render } from 'preact';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { element } from '../elements.ts';
+import { finishModal, isModalOpen } from '../modals.tsx';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { taskList } from '../tasks/state.ts';
 import {
+  bindEditPromptUi,
   canonicalizeEditSubjectReferences,
   EditPromptDialog,
   openEditPromptModal,
@@ -78,4 +80,32 @@ test('nothing is sent while a picture is uploading or the task isn’t finished'
   await sendEditedPromptAsReroll();
   expect(said()).toBe('请等待当前任务结束后再重新生成');
   expect([taskList.tasks.length, element('editPromptModal')?.classList.contains('hidden')]).toEqual([1, false]);
+});
+
+test('a changed prompt is still there after another page was opened; only leaving a changed prompt asks', async () => {
+  const siteConfirm = vi.fn(async () => false);
+  vi.stubGlobal('siteConfirm', siteConfirm);
+  bindEditPromptUi();
+  const id = 'editPromptModal';
+  const [task, other] = [finished({ prompt: '雨夜' }), finished({ localId: 'b', prompt: '晴天' })];
+  const text = () => element('editEditor')?.textContent;
+  const leave = () => element('closeEditPromptBtn')?.click();
+  openEditPromptModal(task);
+  element('editEditor')?.append('，灯灭');
+  finishModal(id);
+  openEditPromptModal(other);
+  expect(text()).toBe('晴天');
+  leave();
+  expect([isModalOpen(id), siteConfirm.mock.calls.length]).toEqual([false, 0]);
+
+  openEditPromptModal(task);
+  expect(text()).toBe('雨夜，灯灭');
+  leave();
+  await vi.waitFor(() => expect(siteConfirm).toHaveBeenCalledOnce());
+  expect(isModalOpen(id)).toBe(true);
+  siteConfirm.mockResolvedValue(true);
+  leave();
+  await vi.waitFor(() => expect(isModalOpen(id)).toBe(false));
+  openEditPromptModal(task);
+  expect(text()).toBe('雨夜');
 });

@@ -21,6 +21,7 @@ import { reuploadImageInList, uploadFilesToImageList } from '../composer/image-u
 import { Picture, pictureKey } from '../composer/images.tsx';
 import { handlePromptPasteEvent, keepTagsInClipboard } from '../composer/intake.ts';
 import { referenceMediaVideoUrl } from '../composer/media.tsx';
+import { revive } from '../composer/project-draft.ts';
 import { exportPromptFromEditor, restorePromptHtmlInto } from '../composer/prompt-text.ts';
 import { changeReferences } from '../composer/reference-history.ts';
 import { RemoveClip } from '../composer/remove-clip.tsx';
@@ -28,21 +29,23 @@ import { type Referable, removeTags } from '../composer/tags.ts';
 import { element } from '../elements.ts';
 import { collectDataTransferFiles, markDragOver } from '../files/dropped.ts';
 import { uid } from '../ids.ts';
-import { closeModal, Modal, openModal, whenModalCloses } from '../modals.tsx';
+import { closeModal, finishModal, isModalOpen, Modal, openModal, whenModalCloses } from '../modals.tsx';
 import { setStatus } from '../status-line.ts';
 import { checkAndRegenerate } from '../submit/regeneration.ts';
 import { uniqueReferenceImages } from '../tasks/images.ts';
-import type { ReferenceMediaItem, VideoTaskRecord } from '../tasks/record.ts';
+import { taskSelectionKey } from '../tasks/keys.ts';
+import type { ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../tasks/record.ts';
+import { taskList } from '../tasks/state.ts';
 import { renderAutomationAudioBindings, renderEditCapturedReferences } from './captured.ts';
 import { openVideoPreview } from './player.tsx';
 import { editedTask } from './state.ts';
 
 const DIALOG = 'editPromptModal';
 
-/** Only its buttons close the dialog, not Escape or a click beside it: the changes are stored nowhere else. */
+/** Only its buttons close the dialog, not Escape or a click beside it. */
 export function EditPromptDialog(): VNode {
   return (
-    <Modal id={DIALOG} class="edit-prompt" aria-labelledby="editPromptTitle">
+    <Modal id={DIALOG} class="edit-prompt" unsaved={isChanged} aria-labelledby="editPromptTitle">
       <header class="row">
         <h2 id="editPromptTitle">修改提示词</h2>
         <DialogClose id="closeEditPromptBtn" onPress={() => closeModal(DIALOG)} />
@@ -225,6 +228,36 @@ export function disposeEditReferenceMedia(): void {
 
 // ---- The dialog
 
+interface UnsentEdit {
+  nodes: ChildNode[];
+  images: ReferenceImageItem[];
+  media: ReferenceMediaItem[];
+  before: string;
+}
+
+/** What the user was changing when they opened another page or project, by the task's key. */
+const unsentEdits = new Map<string, UnsentEdit>();
+/** The dialog's content when it was opened. */
+let before = '';
+
+function content(): string {
+  const editor = root();
+  const references = [...editedTask.editImages, ...editedTask.editMedia].map(({ id }) => id);
+  return JSON.stringify([editor && exportPromptFromEditor(editor), references]);
+}
+
+const isChanged = (): boolean => isModalOpen(DIALOG) && content() !== before;
+
+/** True if a restart of the page would lose a changed prompt. */
+export const hasUnsentEdit = (): boolean => isChanged() || taskList.tasks.some(task => unsentEdits.has(taskSelectionKey(task)));
+
+function closed(byUser: boolean): void {
+  const { activeEditTask: task, editImages: images, editMedia: media } = editedTask;
+  if (task && !byUser && isChanged())
+    unsentEdits.set(taskSelectionKey(task), { nodes: [...(root()?.childNodes ?? [])], images, media, before });
+  disposeEditReferenceMedia();
+}
+
 const copyOf = <T extends { id: string; status?: 'uploading' | 'ok' | 'failed' }>(item: T): T => ({
   ...item,
   id: item.id || uid(),
@@ -234,17 +267,24 @@ const copyOf = <T extends { id: string; status?: 'uploading' | 'ok' | 'failed' }
 export function openEditPromptModal(task?: VideoTaskRecord | null): void {
   const editor = root();
   if (!task || !editor) return;
+  const key = taskSelectionKey(task);
+  const unsent = unsentEdits.get(key);
+  unsentEdits.delete(key);
   disposeEditReferenceMedia();
   editedTask.set({
     activeEditTask: task,
-    editImages: (task.images ?? []).map(copyOf),
-    editMedia: (task.media ?? []).filter(Boolean).map(copyOf),
+    editImages: unsent?.images.map(revive) ?? (task.images ?? []).map(copyOf),
+    editMedia: unsent?.media.map(revive) ?? (task.media ?? []).filter(Boolean).map(copyOf),
   });
   openModal(DIALOG);
-  restorePromptHtmlInto(editor, task.prompt, editedTask.editImages, editedTask.editMedia);
-  bindSubjects();
-  renderAutomationAudioBindings(task.prompt, editor, editedTask.editMedia);
-  renderEditCapturedReferences(editor, editedTask.editImages, editedTask.editMedia);
+  if (unsent) editor.replaceChildren(...unsent.nodes);
+  else {
+    restorePromptHtmlInto(editor, task.prompt, editedTask.editImages, editedTask.editMedia);
+    bindSubjects();
+    renderAutomationAudioBindings(task.prompt, editor, editedTask.editMedia);
+    renderEditCapturedReferences(editor, editedTask.editImages, editedTask.editMedia);
+  }
+  before = unsent?.before ?? content();
   edits?.forget();
   editor.focus();
   placeCaretAtEnd(editor);
@@ -293,8 +333,9 @@ export async function sendEditedPromptAsReroll(): Promise<void> {
     automationReferences: null,
   });
   if (accepted === undefined || editedTask.activeEditTask !== task) return;
-  if (accepted) closeModal(DIALOG);
-  else showRefusal('请等待当前任务结束后再重新生成');
+  if (!accepted) return showRefusal('请等待当前任务结束后再重新生成');
+  finishModal(DIALOG);
+  unsentEdits.delete(taskSelectionKey(task));
 }
 
 export function bindEditPromptUi(): void {
@@ -302,7 +343,7 @@ export function bindEditPromptUi(): void {
   const zone = element('editDropZone');
   const picker = element('editFileInput');
   if (!editor || !zone || !picker) return;
-  whenModalCloses(DIALOG, disposeEditReferenceMedia);
+  whenModalCloses(DIALOG, closed);
   for (const draw of [renderEditImages, renderEditReferenceMedia]) editedTask.onChange(draw);
   edits = keepHistory(editor);
   keepTagsInClipboard(editor);

@@ -89,7 +89,9 @@ function Body({ notice }: { notice: Announcement | null }): VNode {
 }
 
 /** Drawn once; `renderAnnouncement` fills it. The user can close it only with its own buttons, not with Escape. */
-export const AnnouncementDialog = (): VNode => <Modal id="announcementDialog" aria-labelledby="announcementDialogTitle" />;
+export const AnnouncementDialog = (): VNode => (
+  <Modal id="announcementDialog" unsaved={false} aria-labelledby="announcementDialogTitle" />
+);
 
 export const AnnouncementButton = (): VNode => (
   <Button kind="quiet" class="only-icon" icon="megaphone" id="announcementBtn" title="通知" aria-label="查看通知">

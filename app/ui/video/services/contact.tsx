@@ -152,7 +152,7 @@ function Contact({ card }: { card: (typeof CARDS)[number] }): VNode {
 /** Drawn once; `renderCustomerService` fills the cards. */
 export function ContactDialog(): VNode {
   return (
-    <Modal id="customerServiceDialog" class="contacts" aria-labelledby="customerServiceTitle">
+    <Modal id="customerServiceDialog" class="contacts" unsaved={false} aria-labelledby="customerServiceTitle">
       <DialogClose label="关闭联系客服" onPress={() => closeModal('customerServiceDialog')} />
       <h2 id="customerServiceTitle">联系客服</h2>
       <p class="muted">客服答疑与创作交流，都在这里</p>
