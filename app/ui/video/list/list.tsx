@@ -60,10 +60,10 @@ export function TaskPanel(): VNode {
         <Button kind="quiet" size="s" class="removes" id="clearSelectedTasksBtn" hidden>
           清除选中
         </Button>
-        <Button kind="quiet" size="s" class="wide" id="refreshTaskHistoryBtn" title="同步本账号通过客户端和 API 创建的任务">
+        <Button kind="quiet" size="s" id="refreshTaskHistoryBtn" title="同步本账号通过客户端和 API 创建的任务">
           同步记录
         </Button>
-        <Button kind="quiet" size="s" class="removes wide" id="clearTasksBtn" title="清空整个任务队列，包括其他分类">
+        <Button kind="quiet" size="s" class="removes" id="clearTasksBtn" title="清空整个任务队列，包括其他分类">
           清空全部
         </Button>
       </div>
