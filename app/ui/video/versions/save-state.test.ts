@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { taskList } from '../tasks/state.ts';
-import { pollSavedVideos } from './save-state.ts';
+import { followSavedVideos, pollSavedVideos, revealSavedVideo } from './save-state.ts';
 
 const task = (id: string, more: object = {}): VideoTaskRecord =>
   ({ parentTaskId: id, id, projectId: 'p', status: 'succeed', videoUrl: '/video', ...more }) as VideoTaskRecord;
@@ -23,7 +23,7 @@ beforeEach(() => {
   vi.stubGlobal('RozudovuLocalFiles', { enabled: true });
   vi.stubGlobal('DaveduProjects', { owner: () => account });
   vi.stubGlobal('fetch', async (path: string) => {
-    fetched(path);
+    await fetched(path);
     return Response.json({ ok: true, owner: 'lin', ...reply }, { status });
   });
 });
@@ -111,4 +111,17 @@ test.each([
   await pollSavedVideos(true);
   expect(fetched).toHaveBeenCalled();
   expect([shown(), renderTasks.mock.calls]).toEqual([[[undefined, undefined]], []]);
+});
+
+test('a card notices that its file was deleted when the user comes back to the window, or asks for the file’s place', async () => {
+  followSavedVideos();
+  const deleted = async (notice: () => unknown) => {
+    await list(task('1', { localResult: row('1', 'saved') }));
+    reply = { results: [row('1', 'missing')] };
+    await notice();
+    await vi.waitFor(() => expect(shown()).toEqual([['missing', '']]));
+  };
+  await deleted(() => window.dispatchEvent(new Event('focus')));
+  fetched.mockRejectedValueOnce(new TypeError('gone'));
+  await deleted(() => revealSavedVideo(taskList.tasks[0]!).catch(() => undefined));
 });

@@ -193,13 +193,15 @@ export function followSavedVideos(): void {
   onPageEvent(window, 'davedu:project-change', force);
   onPageEvent(window, 'workspace:visibility', ({ active }) => active && force());
   onLibraryChange(() => mayRead() && force());
+  // In another program, the user may have deleted or moved a file.
+  window.addEventListener('focus', () => mayRead() && force());
 }
 
 // ---- What a card's button does
 
 async function act(path: string, action: string, id: unknown): Promise<void> {
-  await actOnFiles(path, { action, ids: [id] });
-  await pollSavedVideos(true);
+  // Read again even after a failure: the file may be gone, while the card still shows it as saved.
+  await actOnFiles(path, { action, ids: [id] }).finally(() => pollSavedVideos(true));
 }
 
 export const revealSavedVideo = (task: VideoTaskRecord): Promise<void> => act(SAVED_FILES, 'reveal', task.localResult?.assetId);
