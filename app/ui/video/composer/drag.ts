@@ -4,3 +4,6 @@ export const dragged: { refName: string | null; refEl: HTMLElement | null; image
   refEl: null,
   imageId: null,
 };
+
+/** The data formats of such a drag begin with this. */
+export const OWN_DRAG = 'application/x-davedu-';

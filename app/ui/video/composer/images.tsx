@@ -4,7 +4,7 @@ import { Icon } from '../../kit/design/icon.tsx';
 import { editor, element, imageList } from '../elements.ts';
 import type { ReferenceImageItem } from '../tasks/record.ts';
 import { keepsCaret } from './caret.ts';
-import { dragged } from './drag.ts';
+import { dragged, OWN_DRAG } from './drag.ts';
 import { changeComposerReferences, insertReference } from './editor.ts';
 import { preview } from './image-preview.tsx';
 import { reuploadImage } from './image-uploads.ts';
@@ -13,7 +13,7 @@ import { composer } from './state.ts';
 import { removeTags, showThumbnail } from './tags.ts';
 
 const BADGES = { uploading: '上传中', ok: '上传成功', failed: '上传失败' } as const;
-const IMAGE_IN_DRAG = 'application/x-davedu-image-id';
+const IMAGE_IN_DRAG = `${OWN_DRAG}image-id`;
 
 /** The state of a picture's upload in a few words. */
 const badgeOf = ({ status = 'ok', libraryReference }: ReferenceImageItem): string =>

@@ -3,7 +3,7 @@ import { collectDataTransferFiles } from '../files/dropped.ts';
 import { placeCaretAtEnd } from './caret.ts';
 import { allocateImageNamesForList, uploadFiles } from './image-uploads.ts';
 import { removeImage } from './images.tsx';
-import { handlePromptFiles, handlePromptPasteEvent } from './intake.ts';
+import { handleImageUploadDrop, handlePromptFiles, handlePromptPasteEvent } from './intake.ts';
 import { uploadReferenceMedia } from './media-uploads.ts';
 import { exportPromptFromEditor } from './prompt-text.ts';
 import { composer } from './state.ts';
@@ -114,4 +114,16 @@ test('the message about a failed upload disappears when the picture is removed',
   removeImage(composer.images[0]?.id ?? '');
   await sending;
   expect(line?.textContent).toBe('');
+});
+
+test('a reference that is dropped back on its row is no failed upload', async () => {
+  const line = document.querySelector('#statusLine');
+  const said = async (type: string) => {
+    line?.replaceChildren();
+    const dataTransfer = Object.assign(transfer({ 'text/plain': '[灯笼]' }), { types: ['text/plain', type] });
+    await handleImageUploadDrop(Object.assign(new Event('drop'), { dataTransfer }) as unknown as DragEvent);
+    return line?.textContent;
+  };
+  expect(await said('application/x-davedu-image-id')).toBe('');
+  expect(await said('text/html')).toMatch(/^没有检测到可上传图片/);
 });

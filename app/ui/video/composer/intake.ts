@@ -14,6 +14,7 @@ import { requireGenerationProject } from '../project.ts';
 import { setStatus } from '../status-line.ts';
 import { autoBindSubjectReferences } from './auto-bind.ts';
 import { focusEditor, insertNodeAtCaretIn, isInside } from './caret.ts';
+import { OWN_DRAG } from './drag.ts';
 import { projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
 import { appendPlainTextWithBreaksTo, captureEditorRange } from './helpers.ts';
 import { type IntakeCounts, uploadFiles, uploadFilesToImageList } from './image-uploads.ts';
@@ -96,6 +97,8 @@ export async function handleImageUploadDrop(event: DragEvent): Promise<void> {
   event.preventDefault();
   event.stopPropagation();
   for (const id of ['dropZone', 'imageList']) document.getElementById(id)?.classList.remove('over');
+  // The user has dropped one of these pictures back on its row, or a reference from the prompt.
+  if (event.dataTransfer?.types.some(type => type.startsWith(OWN_DRAG))) return;
   const scope = projectEditorScope();
   const files = event.dataTransfer ? await collectDataTransferFiles(event.dataTransfer) : [];
   if (!projectEditorScopeMatches(scope)) return;

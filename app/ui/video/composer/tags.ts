@@ -3,7 +3,7 @@
 import { iconElement } from '../../kit/design/icon.tsx';
 import { type AssetMediaType, assetMediaType } from '../assets/helpers.ts';
 import { bindImageFallback } from '../assets/pictures.ts';
-import { dragged } from './drag.ts';
+import { dragged, OWN_DRAG } from './drag.ts';
 import { composer } from './state.ts';
 
 /** A reference of the composer, of a task, or a record of the library. */
@@ -19,7 +19,7 @@ export interface Referable {
 export type MediaType = AssetMediaType;
 
 export const UNNAMED = '参考素材';
-const NAME_IN_DRAG = 'application/x-davedu-ref-name';
+const NAME_IN_DRAG = `${OWN_DRAG}ref-name`;
 
 export const mediaIcon = (type: string): 'music' | 'film' => (type === 'audio' ? 'music' : 'film');
 
