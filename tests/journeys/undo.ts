@@ -54,8 +54,10 @@ export default {
     assert.deepEqual(await shown(), empty);
     await withControl('z');
     assert.deepEqual(await shown(), written);
+    await page.click('[data-studio-task-filter="failed"]');
     assert.deepEqual(await order(), first);
-    tell(`the order after the undo has the same prompt and the same ${first?.media.length} pictures`);
+    await page.waitForFunction(() => document.querySelectorAll('#taskList > .task:not([hidden])').length === 2);
+    tell(`the order after the undo has the same prompt and the same ${first?.media.length} pictures, and its card is in view`);
 
     await withControl('z');
     await page.click('#imageList [aria-label="删除 hat"]');

@@ -7,6 +7,7 @@ import { currentFixedPrompt, projectEditor, promptForRequest } from '../composer
 import { clearPromptAndImages } from '../composer/editor.ts';
 import { exportPrompt } from '../composer/prompt-text.ts';
 import { composer, hasUploadingImages } from '../composer/state.ts';
+import { element } from '../elements.ts';
 import { referenceImageLimitForModel } from '../models/catalog.ts';
 import { modelResolutionFor, validateTaskMedia } from '../models/checks.ts';
 import { selectedDerodoModel } from '../models/chosen.ts';
@@ -17,6 +18,7 @@ import { requireGenerationProject } from '../project.ts';
 import { setStatus } from '../status-line.ts';
 import { uniqueReferenceImages } from '../tasks/images.ts';
 import { makeGenerationTask, type TaskOptions } from '../tasks/record.ts';
+import { showNewTasks } from '../tasks/selection.ts';
 import { taskList } from '../tasks/state.ts';
 import { enqueueTasks } from './queue.ts';
 import { submissionQueue } from './state.ts';
@@ -91,7 +93,11 @@ export async function generate(): Promise<void> {
       projectId,
     }),
   );
-  if (enqueueTasks(tasks, { statusText: `已加入任务队列：${count} 条，正在并行提交` })) clearPromptAndImages();
+  if (!enqueueTasks(tasks, { statusText: `已加入任务队列：${count} 条，正在并行提交` })) return;
+  clearPromptAndImages();
+  showNewTasks();
+  // The new cards are at the top of the list.
+  element('taskList')?.scrollTo(0, 0);
 }
 
 function reasonAgainst(requestPrompt: string, model: string, images: number): string {

@@ -21,7 +21,7 @@ import {
   type VideoTaskRecord,
 } from '../tasks/record.ts';
 import { readShotsOfOtherPages } from '../tasks/restore.ts';
-import { taskSelection } from '../tasks/selection.ts';
+import { showNewTasks, taskSelection } from '../tasks/selection.ts';
 import { taskList } from '../tasks/state.ts';
 import { processTaskQueue } from './queue.ts';
 
@@ -154,5 +154,7 @@ export async function checkAndRegenerate(task: VideoTaskRecord, overrides?: Rege
     setStatus(RESUBMITTED, true);
     return false;
   }
-  return regenerateTask(task, overrides);
+  const accepted = regenerateTask(task, overrides);
+  if (accepted) showNewTasks();
+  return accepted;
 }

@@ -40,6 +40,12 @@ export function setTaskListFilter(filter: string): void {
     taskSelection.set({ taskListFilter: filter as TaskListFilter, selectedTaskKeys: new Set() });
 }
 
+/** Makes sure that the filter doesn't hide the card of a task that the user has just ordered. */
+export function showNewTasks(): void {
+  const { taskListFilter } = taskSelection;
+  if (taskListFilter === 'succeeded' || taskListFilter === 'failed') taskSelection.set({ taskListFilter: 'all' });
+}
+
 export const isSelected = (task: Identified) => taskSelection.selectedTaskKeys.has(taskSelectionKey(task));
 
 export function allTasksSelected(): boolean {
