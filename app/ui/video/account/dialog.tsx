@@ -40,6 +40,7 @@ const isChangingPassword = () => authState.authenticated && currentMode() === 'r
 
 async function togglePasswordChange(): Promise<void> {
   if (isChangingPassword() && !(await mayDiscard())) return;
+  empty(...PASSWORD_CHANGE);
   await setAuthMode(currentMode() === 'reset' ? 'login' : 'reset');
 }
 
