@@ -10,6 +10,7 @@ interface Caret {
 
 interface Step {
   changes: MutationRecord[];
+  /** What `include` has added. */
   switches: (() => void)[];
   before: Caret | null;
   after: Caret | null;

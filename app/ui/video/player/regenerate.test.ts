@@ -8,6 +8,7 @@ import {
   bindEditPromptUi,
   canonicalizeEditSubjectReferences,
   EditPromptDialog,
+  hasUnsentEdit,
   openEditPromptModal,
   sendEditedPromptAsReroll,
 } from './regenerate.tsx';
@@ -88,6 +89,7 @@ test('a changed prompt is still there after another page was opened; only leavin
   bindEditPromptUi();
   const id = 'editPromptModal';
   const [task, other] = [finished({ prompt: '雨夜' }), finished({ localId: 'b', prompt: '晴天' })];
+  taskList.set({ tasks: [task, other] });
   const text = () => element('editEditor')?.textContent;
   const leave = () => element('closeEditPromptBtn')?.click();
   openEditPromptModal(task);
@@ -96,7 +98,7 @@ test('a changed prompt is still there after another page was opened; only leavin
   openEditPromptModal(other);
   expect(text()).toBe('晴天');
   leave();
-  expect([isModalOpen(id), siteConfirm.mock.calls.length]).toEqual([false, 0]);
+  expect([isModalOpen(id), siteConfirm.mock.calls.length, hasUnsentEdit()]).toEqual([false, 0, true]);
 
   openEditPromptModal(task);
   expect(text()).toBe('雨夜，灯灭');
@@ -107,5 +109,5 @@ test('a changed prompt is still there after another page was opened; only leavin
   leave();
   await vi.waitFor(() => expect(isModalOpen(id)).toBe(false));
   openEditPromptModal(task);
-  expect(text()).toBe('雨夜');
+  expect([text(), hasUnsentEdit()]).toEqual(['雨夜', false]);
 });

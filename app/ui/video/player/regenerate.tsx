@@ -332,10 +332,13 @@ export async function sendEditedPromptAsReroll(): Promise<void> {
     requestPrompt,
     automationReferences: null,
   });
+  // The user may have opened another page by now.
+  if (accepted) unsentEdits.delete(taskSelectionKey(task));
   if (accepted === undefined || editedTask.activeEditTask !== task) return;
   if (!accepted) return showRefusal('请等待当前任务结束后再重新生成');
+  // The edit is sent, so it doesn't have to be kept.
+  before = content();
   finishModal(DIALOG);
-  unsentEdits.delete(taskSelectionKey(task));
 }
 
 export function bindEditPromptUi(): void {
