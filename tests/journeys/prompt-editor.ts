@@ -6,14 +6,16 @@ import type { Journey } from '../journey.ts';
 import { showPage } from '../shown-page.ts';
 
 const CODE = `
+  import { showReferenceRows } from './app/ui/video/batch/run/composer-content.ts';
   import { bindEditor, clearUndoHistory, restorePromptHtml } from './app/ui/video/composer/editor.ts';
+  import { removeImage } from './app/ui/video/composer/images.tsx';
   import { exportPrompt } from './app/ui/video/composer/prompt-text.ts';
   import { composer } from './app/ui/video/composer/state.ts';
   const picture = (id, name) => ({ id, name, status: 'ok', url: '/playful-davedu.svg' });
   composer.set({ images: [picture('a', '斗笠客'), picture('b', '红灯笼')] });
   composer.set({ referenceMedia: [{ id: 'c', type: 'audio', name: '雨夜琵琶', status: 'ok' }] });
   bindEditor();
-  Object.assign(window, { exportPrompt, clearUndoHistory, restorePromptHtml });
+  Object.assign(window, { exportPrompt, clearUndoHistory, restorePromptHtml, showReferenceRows, removeImage });
 `;
 const body = `
   <style>${readFileSync('app/ui/video/composer/composer.css', 'utf8')}
@@ -28,6 +30,8 @@ interface TestPage {
   exportPrompt(): string;
   restorePromptHtml(prompt: string): void;
   clearUndoHistory(): void;
+  showReferenceRows(): void;
+  removeImage(id: string): void;
 }
 
 export default {
@@ -143,6 +147,25 @@ export default {
       await drag('.ref-tag', '@红灯笼');
       assert.equal(await prompt(), '甲 乙@红灯笼@斗笠客  丙');
       tell('a reference was dragged to another place, onto itself, and back by undo');
+
+      // While a batch shows a shot, its references are listed above the prompt. This list follows every change.
+      const rows = () => page.evaluate(() => (window as unknown as TestPage).showReferenceRows());
+      await write('看@斗笠客 走');
+      await rows();
+      await page.evaluate(() => (window as unknown as TestPage).clearUndoHistory());
+      const shot = await prompt();
+      assert.match(shot, /^图片参考：@斗笠客，@红灯笼.*看@斗笠客 走$/s);
+      await keyboard.type('远');
+      await page.evaluate(() => (window as unknown as TestPage).removeImage('a'));
+      await rows();
+      assert.doesNotMatch(await prompt(), /斗笠客/);
+      await withControl('z');
+      await rows();
+      assert.equal(await prompt(), `${shot}远`);
+      await withControl('z');
+      await rows();
+      assert.equal(await prompt(), shot);
+      tell('in a shown shot, one undo brought back a removed picture, and the next one undid the typing before it');
     } finally {
       await close();
     }
