@@ -6,6 +6,7 @@ import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Button } from '../../kit/design/button.tsx';
 import { DialogClose } from '../../kit/design/dialog.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
+import { isDiscarding } from '../../kit/page/restart.ts';
 import {
   type AudioCards,
   createReferenceAudioCard,
@@ -248,7 +249,7 @@ function content(): string {
 
 const isChanged = (): boolean => isModalOpen(DIALOG) && content() !== before;
 
-/** True if a restart of the page would lose a changed prompt. */
+/** True if the end of the page would lose a changed prompt. */
 export const hasUnsentEdit = (): boolean => isChanged() || taskList.tasks.some(task => unsentEdits.has(taskSelectionKey(task)));
 
 function closed(byUser: boolean): void {
@@ -347,6 +348,10 @@ export function bindEditPromptUi(): void {
   const picker = element('editFileInput');
   if (!editor || !zone || !picker) return;
   whenModalCloses(DIALOG, closed);
+  // The page isn't closed, and the user isn't signed out, without a question.
+  window.addEventListener('beforeunload', event => {
+    if (hasUnsentEdit() && !isDiscarding()) event.preventDefault();
+  });
   for (const draw of [renderEditImages, renderEditReferenceMedia]) editedTask.onChange(draw);
   edits = keepHistory(editor);
   keepTagsInClipboard(editor);
