@@ -1,4 +1,5 @@
-// Changes of references that undo takes back together with the words of the prompt: their tags would otherwise stand for nothing.
+// Removes or replaces references so that one undo brings them back together with their words. If only the words came back, the
+// next video would be paid without its pictures.
 import { makeUniqueName } from '../assets/helpers.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { focusEditor } from './caret.ts';
