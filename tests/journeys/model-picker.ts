@@ -62,6 +62,12 @@ export default {
         await leave();
         assert.equal((await look()).open, false);
       }
+
+      // Near the lower edge of the window, the whole height above the button is free.
+      await page.$eval('label', label => Object.assign(label.style, { position: 'fixed', bottom: '100px' }));
+      await trigger?.click();
+      const height = await page.$eval('.model-picker', popover => (popover as HTMLElement).style.maxHeight);
+      assert.equal(height, '320px');
     } finally {
       await close();
     }

@@ -78,7 +78,7 @@ export function openMenu(button: HTMLElement, items: readonly (MenuItem | 'line'
   // Inside a modal dialog, the menu must be part of it: the user can't click anything outside.
   (button.closest('dialog') ?? document.body).append(menu);
   menu.showPopover({ source: button });
-  placeAt(menu, button);
+  placeAt(menu, button, { contentHeight: menu.scrollHeight });
   button.setAttribute('aria-expanded', 'true');
   menu.querySelector<HTMLElement>('[role="menuitem"]:enabled')?.focus();
 }

@@ -5,7 +5,7 @@ import { useLayoutEffect, useRef } from 'preact/hooks';
 
 const GAP = 6;
 const EDGE = 8;
-/** With this much room below the button, the popover opens there, even if its list then has to scroll. */
+/** With this much room below the button, a popover opens there, even if its list then has to scroll. */
 const ENOUGH_ROOM = 280;
 const LEAST_HEIGHT = 80;
 
@@ -13,10 +13,19 @@ export interface Placement {
   /** By default the popover is as wide as its content. It is never wider than the window. */
   width?: number;
   maxHeight?: number;
+  /** For content that stays as it is: this much room below the button is enough, too. */
+  contentHeight?: number;
 }
 
-/** Puts a shown popover below its button if there is room, else above. */
-export function placeAt(popover: HTMLElement, button: HTMLElement, { width, maxHeight = Infinity }: Placement = {}): void {
+/**
+ * Puts a popover below its button if there is room, else above. The content doesn't decide where, unless `contentHeight` is given:
+ * otherwise a list would jump to the other side of the button while the user filters it.
+ */
+export function placeAt(
+  popover: HTMLElement,
+  button: HTMLElement,
+  { width, maxHeight = Infinity, contentHeight = ENOUGH_ROOM }: Placement = {},
+): void {
   // Rectangles are measured in the window's pixels, styles in those of the zoomed page.
   const zoom = popover.currentCSSZoom ?? 1;
   const box = button.getBoundingClientRect();
@@ -25,10 +34,11 @@ export function placeAt(popover: HTMLElement, button: HTMLElement, { width, maxH
   const above = box.top / zoom - GAP - EDGE;
   const { style } = popover;
   if (width) style.width = `${Math.min(width, viewWidth - 2 * EDGE)}px`;
-  const opensBelow = below >= Math.min(popover.scrollHeight, ENOUGH_ROOM, above);
+  const opensBelow = below >= Math.min(contentHeight, ENOUGH_ROOM, above);
   style.maxHeight = `${Math.max(LEAST_HEIGHT, Math.min(maxHeight, opensBelow ? below : above))}px`;
   style.left = `${Math.max(EDGE, Math.min(box.left / zoom, viewWidth - popover.offsetWidth - EDGE))}px`;
-  style.top = `${opensBelow ? box.bottom / zoom + GAP : Math.max(EDGE, box.top / zoom - GAP - popover.offsetHeight)}px`;
+  style.top = opensBelow ? `${box.bottom / zoom + GAP}px` : 'auto';
+  style.bottom = opensBelow ? 'auto' : `${(innerHeight - box.top) / zoom + GAP}px`;
 }
 
 /** Moves the focus among `stops` for the arrow keys, Home and End. Returns false for any other key. */
@@ -88,7 +98,11 @@ export function Popover({
       close.current();
     };
     popover.showPopover();
-    const start = ['[autofocus]', '[aria-selected="true"], [aria-checked="true"], [aria-pressed="true"]', ':enabled'];
+    const start = [
+      '[autofocus]',
+      ':is([aria-selected="true"], [aria-checked="true"], [aria-pressed="true"]):enabled',
+      ':enabled',
+    ];
     start
       .map(selector => popover.querySelector<HTMLElement>(selector))
       .find(Boolean)
