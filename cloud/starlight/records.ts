@@ -33,7 +33,9 @@ function scriptDraft(): object {
         result: { title, script, summary, notes: '' },
         ...{ applied: true, reviewConfirmed: true },
       },
-      assetRefs: ASSETS.map(asset => ({ assetId: asset.id, evidence: quotes(script, asset) })).filter(ref => ref.evidence.length),
+      assetRefs: ASSETS.map(asset => ({ assetId: asset.id, evidence: quotes(script, asset), manual: true })).filter(
+        ref => ref.evidence.length,
+      ),
       ...(storyboard && { shots: shots.map((shot, at) => ({ id: `starlight-shot-${index + 1}-${at + 1}`, ...shot })) }),
     };
   });

@@ -7,6 +7,7 @@ import { storedKeys } from '../../rules/stored-keys.ts';
 import { type CanvasBoard, isMediaType } from '../canvas/board/document.ts';
 import { resultPreviewUrl } from '../canvas/board/result-media.ts';
 import { imageAddress } from '../chat/images/store.ts';
+import { studioBatchPayload } from '../script/assets/handoff/payload.ts';
 import { parseNovelBackup } from '../script/draft/backup.ts';
 
 test('the pages can read the sample records, and the pictures and clips in them exist', async () => {
@@ -25,6 +26,9 @@ test('the pages can read the sample records, and the pictures and clips in them 
   );
   expect(read.episodes.map(episode => episode.shots?.length)).toEqual([5, 4, undefined]);
   addresses.push(...read.projectAssets!.map(asset => asset.libraryUrl!));
+  const library = (await demo.get('/api/library/assets')).body.assets;
+  const handedOver = studioBatchPayload(read, read.episodes.slice(0, 2), library, { owner: 'demo', projectId: 'demo-starlight' });
+  expect(handedOver.shots.filter(shot => shot.selection.length)).toHaveLength(9);
 
   addresses.push(...valuesIn<{ dataUrl: string }>('generated_results').map(({ dataUrl }) => dataUrl));
 
