@@ -50,9 +50,13 @@ export default {
     const answer = () => frame.waitForFunction(() => (window as { answered?: string }).answered);
 
     await frame.evaluate(() => window.RozudovuWorkspace?.setOwner('demo'));
-    await app.open('/billing');
+    const billing = await app.open('/billing');
+    const sentence = 'The rain has stopped. She hangs the lamp back under the eaves.';
+    await billing.evaluate(() => document.body.appendChild(document.createElement('textarea')).focus());
     await complete({ id: 'of-another-project', projectId: 'b' });
     await complete({ id: 'first-task' });
+    await page.keyboard.type(sentence, { delay: 30 });
+    assert.equal(await billing.$eval('textarea', field => field.value), sentence);
     await opened('分镜已切分完成');
     assert.equal((await page.$$('dialog[open]')).length, 1);
     await page.keyboard.press('Tab');

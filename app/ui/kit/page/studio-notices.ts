@@ -5,6 +5,7 @@ import { ASSET_KIND_LABELS } from '../../../rules/asset-kinds.ts';
 import { own } from '../../../rules/records.ts';
 import { type OpenDialog, openDialog } from '../design/dialog.tsx';
 import type { StudioCompletion } from './frame-client.ts';
+import { afterTyping } from './typing.ts';
 
 export type StudioStep = 'assets' | 'script' | 'shots';
 
@@ -90,7 +91,7 @@ function createQueue(): StudioNotices {
         shown = null;
         if (notice.valid?.() !== false) void run(goes ? notice.go : notice.later);
         // Wait until this dialog has gone and has returned the focus.
-        setTimeout(next, 400);
+        setTimeout(() => afterTyping(next), 400);
       },
     });
     shown = dialog;
@@ -102,7 +103,7 @@ function createQueue(): StudioNotices {
       if (seen.has(notice.id)) return;
       seen.add(notice.id);
       waiting.push(notice);
-      next();
+      afterTyping(next);
     },
     clear() {
       waiting = [];

@@ -6,6 +6,7 @@ import { onPageEvent } from '../../../rules/events.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { Button } from '../../kit/design/button.tsx';
+import { afterTyping } from '../../kit/page/typing.ts';
 import { inView } from '../../kit/page/visible.ts';
 import { request } from '../../kit/request.ts';
 import { stored } from '../../kit/stored.ts';
@@ -117,10 +118,14 @@ const close = () => closeModal('announcementDialog');
 
 // ---- Reading and showing
 
-export function maybeShowAnnouncement(): void {
+function isDue(): boolean {
   const { owner, notice } = announcementState;
-  const due = owner && owner === announcementOwner() && notice && isUnread(notice) && !isMuted(notice);
-  if (due && inView() && !isModalOpen('configModal')) openModal('announcementDialog');
+  const isNews = owner && owner === announcementOwner() && notice && isUnread(notice) && !isMuted(notice);
+  return Boolean(isNews) && inView() && !isModalOpen('configModal');
+}
+
+export function maybeShowAnnouncement(): void {
+  if (isDue()) afterTyping(() => isDue() && openModal('announcementDialog'));
 }
 
 async function read(owner: string): Promise<void> {

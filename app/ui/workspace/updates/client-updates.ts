@@ -7,6 +7,7 @@ import type { ClientReleaseFeed } from '../../../rules/releases.ts';
 import { sessionKeys } from '../../../rules/stored-keys.ts';
 import type { ClientReleaseInfo, DaveduClientRelease } from '../../kit/contracts/bridges.ts';
 import { desktop } from '../../kit/desktop.ts';
+import { afterTyping } from '../../kit/page/typing.ts';
 import { installedPrompts } from '../../kit/published-prompts.ts';
 import { request, RequestFailure, withUserMessage } from '../../kit/request.ts';
 import { stored } from '../../kit/stored.ts';
@@ -95,12 +96,12 @@ function createUpdateCheck(bridge: DaveduClientRelease, info: ClientReleaseInfo)
     if (!items.length) return manual ? nothingFound() : undefined;
     const key = items.map(item => `${item.kind}:${item.version}`).join('|');
     const required = items.some(item => item.kind === 'app' && item.required);
-    if (!manual) {
-      if (!required && reminded.get() === key) return;
-      if (shownDocuments().some(hasOpenDialog)) return;
-    }
-    dialogs.showUpdates(items);
-    reminded.set(key);
+    const show = () => {
+      dialogs.showUpdates(items);
+      reminded.set(key);
+    };
+    if (manual) show();
+    else if (required || reminded.get() !== key) afterTyping(() => shownDocuments().some(hasOpenDialog) || show());
   }
 
   async function check(manual: boolean): Promise<void> {
