@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { Failure } from '../../../rules/failure.ts';
 import { addAssetsFromFiles } from './import.ts';
 import { deleteSelectedAssets } from './removal.ts';
 import { assetLibrary } from './state.ts';
@@ -17,6 +18,10 @@ beforeEach(() => {
     <p id="assetMessage"></p>`;
   library = testLibrary();
   asked.mockClear();
+  vi.stubGlobal('createImageBitmap', async ({ name }: File) => {
+    if (name.startsWith('损坏')) throw new DOMException('The source image could not be decoded.', 'InvalidStateError');
+    return { close() {} };
+  });
 });
 
 test('files are named before the first is saved, in the order of their names', async () => {
@@ -51,6 +56,16 @@ test('files that the disk refuses stay in the list, and the report counts saved,
 
   await addAssetsFromFiles([file('a.png'), file('b.png'), file('c.mp3')], { mediaType: 'audio' });
   expect(message().textContent).toContain('；已忽略 2 个非音频文件，请切换分类上传');
+});
+
+test('a file that can never be saved is refused with the reason, and leaves no card', async () => {
+  library.beforeSave = ({ id, name }) => {
+    library.pending.set(String(id), asset(String(id)) as never);
+    if (name === '歌') throw new Failure('文件内容与素材类型不一致', { status: 422 });
+  };
+  await addAssetsFromFiles([file('损坏.png'), file('歌.mp3')]);
+  expect(message().title).toMatch(/损坏.png：图片格式不受支持.*；歌.mp3：文件格式不受支持/);
+  expect([assetLibrary.assets, library.pending.size]).toEqual([[], 0]);
 });
 
 test('switching the project ends the import, and nothing is saved in the new project', async () => {

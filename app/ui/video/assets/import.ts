@@ -60,8 +60,17 @@ function putFirst(asset: PageAsset): void {
   assetLibrary.set({ assets: [asset, ...assetLibrary.assets.filter(({ id }) => id !== asset.id)] });
 }
 
+/** Fails for a picture that can't be shown. In the library it would be an empty card. Drawings (SVG) can't be checked this way. */
+async function checkPicture(file: File): Promise<void> {
+  if (file.type === 'image/svg+xml') return;
+  const refuse = (cause: unknown) =>
+    Promise.reject(new Failure('图片格式不受支持或文件已损坏，请转换为 JPG 或 PNG 后上传', { cause }));
+  (await createImageBitmap(file).catch(refuse)).close();
+}
+
 async function read({ file, fileName, name, type }: Queued, projectId: string): Promise<PageAsset> {
   if (type === 'video' && file.size > LARGEST_VIDEO) throw new Failure('单个视频资产不能超过 48 MB，请裁剪或压缩后上传');
+  if (type === 'image') await checkPicture(file);
   const dataUrl = await dataUrlOf(file);
   const now = Date.now();
   return {

@@ -169,6 +169,12 @@ export function releaseFile(asset: PageAsset): void {
   delete asset.blob;
 }
 
+/** The library's refusals that no further try can change. */
+const REFUSALS: Readonly<Record<number, string>> = {
+  413: '文件太大，请压缩后重新上传',
+  422: '文件格式不受支持或文件已损坏，请转换后重新上传',
+};
+
 async function saveInLibrary(library: RozudovuLibrary, asset: PageAsset): Promise<void> {
   const user = signedInName();
   library.setOwner(user);
@@ -182,6 +188,12 @@ async function saveInLibrary(library: RozudovuLibrary, asset: PageAsset): Promis
     releaseFile(asset);
     void putRecord(asset).catch(() => undefined);
   } catch (error) {
+    const refusal = REFUSALS[(error as Failure).status ?? 0];
+    if (refusal && !isSaved(asset)) {
+      // A card that is already in the list stays there until the user removes it.
+      if (!asset.pendingUpload) await library.discardPending(asset.id);
+      throw new Failure(refusal, { cause: error });
+    }
     const message = messageOf(error);
     Object.assign(asset, { pendingUpload: true, saveError: message });
     await putRecord(asset).catch(() => writeFallbackAssets([asset, ...fallbackAssetList().filter(({ id }) => id !== asset.id)]));
