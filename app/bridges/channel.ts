@@ -1,4 +1,4 @@
-import { messageOf } from '../rules/failure.ts';
+import { userMessageOf } from '../disk/user-message.ts';
 import type { MainWindow } from '../shell/window.ts';
 import type { WindowSession } from '../shell/session.ts';
 import type { Channels, DesktopChannel } from '../shell/types.ts';
@@ -41,7 +41,7 @@ export function createChannels(
         try {
           window.deliver({ type: 'answer', id, value: await answer(channel, args, trusted) });
         } catch (error) {
-          const text = messageOf(error, String(error));
+          const text = userMessageOf(error, String(error));
           window.deliver({ type: 'answer', id, error: `Error invoking remote method '${channel}': Error: ${text}` });
         }
       });

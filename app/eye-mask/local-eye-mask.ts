@@ -2,6 +2,7 @@
 // before the submission fails, nothing was paid. If the submission itself fails, the video may have been ordered.
 import type { Fetch } from '../road/fetch.ts';
 import { diagnosticOf, networkFailure } from '../road/network-failure.ts';
+import { userMessageOf } from '../disk/user-message.ts';
 import { readBounded } from '../rules/bytes.ts';
 import { inClass, urlOf } from '../rules/cloud-paths.ts';
 import { type EyeMaskMode, imageAddresses, INVALID_POLICY_MODE, isMaskMode, requestedModel, VERSION } from '../rules/eye-mask.ts';
@@ -67,7 +68,7 @@ function failureText(label: string, error: unknown, cancelled: boolean): string 
   if (category === 'proxy') return `${label}失败：${reason}，请检查系统代理是否正常运行后重试`;
   if (category !== 'unknown' && category !== 'cancelled') return `${label}失败：${reason}，请检查网络后重试`;
   if (nameOf(error) === 'AbortError' || CONNECTION_LOST.test(messageOf(error))) return `${label}连接中断，请检查网络后重试`;
-  return `${label}失败：${messageOf(error, '请稍后重试')}`;
+  return `${label}失败：${userMessageOf(error, '请稍后重试')}`;
 }
 
 const without = (headers: Headers, ...names: string[]) => new Headers([...headers].filter(([name]) => !names.includes(name)));

@@ -3,9 +3,10 @@
  * mode: they follow the cloud's policy.
  */
 import { readRecord, writeRecord } from '../disk/record-file.ts';
+import { userMessageOf } from '../disk/user-message.ts';
 import { urlOf } from '../rules/cloud-paths.ts';
 import { type EyeMaskMode, isMaskMode, UNKNOWN_MODE } from '../rules/eye-mask.ts';
-import { Failure, messageOf, refuse } from '../rules/failure.ts';
+import { Failure, refuse } from '../rules/failure.ts';
 import { serial } from '../rules/queue.ts';
 import { own, setOwn } from '../rules/records.ts';
 
@@ -61,7 +62,7 @@ export function createEyeMaskPreferences({ file, origin, getOwner }: EyeMaskPref
         if (model.length > 300) throw new Failure('模型标识过长');
         return answer(request.method === 'GET' ? await getMode(model) : await save(model, request));
       } catch (error) {
-        return refuse(422, messageOf(error));
+        return refuse(422, userMessageOf(error));
       }
     },
   };

@@ -1,8 +1,9 @@
 // Lets an operator try a masking mode on a picture of their own. The picture never leaves the machine.
+import { userMessageOf } from '../disk/user-message.ts';
 import { readBounded } from '../rules/bytes.ts';
 import { urlOf } from '../rules/cloud-paths.ts';
 import { MASK_MODES, MAX_BYTES, VERSION } from '../rules/eye-mask.ts';
-import { Failure, messageOf, refuse } from '../rules/failure.ts';
+import { Failure, refuse } from '../rules/failure.ts';
 import { processImage } from './processor.ts';
 
 const MAX_FORM_BYTES = MAX_BYTES + 64 * 1024;
@@ -41,5 +42,5 @@ export async function localEyeMaskPreview(request: Request, origin: string): Pro
   if (url.origin !== origin || url.pathname !== '/api/desktop/eye-mask-preview') return undefined;
   if (request.method === 'GET') return Response.json({ ok: true, localOnly: true, version: VERSION, modes: MASK_MODES });
   if (request.method !== 'POST') return new Response(null, { status: 405 });
-  return masked(request).catch(error => refuse(422, messageOf(error)));
+  return masked(request).catch(error => refuse(422, userMessageOf(error)));
 }

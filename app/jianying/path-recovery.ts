@@ -8,7 +8,8 @@ import { writeRecord } from '../disk/record-file.ts';
 import type { LibraryAsset } from '../library/asset.ts';
 import { hashFile } from '../library/proved-file.ts';
 import { exists, key, type LibraryStorage } from '../library/storage.ts';
-import { Failure, messageOf } from '../rules/failure.ts';
+import { userMessageOf } from '../disk/user-message.ts';
+import { Failure } from '../rules/failure.ts';
 import type { NativeDialogs } from '../shell/types.ts';
 import { scanDraftPaths } from './draft-scan.ts';
 import { type Folders, findDraftRoot } from './paths.ts';
@@ -98,7 +99,7 @@ export async function planRepair(library: Library, owner: string, folder: string
       else if (await holds(target, repair)) plan.existing.push(target);
       else plan.unresolved.push({ target, reason: '原路径已有不同文件，不覆盖' });
     } catch (error) {
-      plan.unresolved.push({ target, reason: messageOf(error) });
+      plan.unresolved.push({ target, reason: userMessageOf(error) });
     }
   }
   library.assertOwner(owner);
@@ -130,7 +131,7 @@ export function applyRepair(library: Library, owner: string, plan: RepairPlan, r
         await restore(library, owner, repair);
         restored.push(repair);
       } catch (error) {
-        failed.push({ target: repair.target, reason: messageOf(error) });
+        failed.push({ target: repair.target, reason: userMessageOf(error) });
       }
       await writeRecord(reportFile, report);
     }

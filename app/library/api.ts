@@ -2,7 +2,7 @@
  * Answers pages' requests to the library. Its paths are on the cloud's origin, so that pages need only one address. `handle`
  * returns null for a request that has to go to the cloud. A request that is refused here never goes there.
  */
-import { isDiskFull } from '../disk/record-file.ts';
+import { userMessageOf } from '../disk/user-message.ts';
 import { isPictureKind } from '../rules/asset-kinds.ts';
 import { HEADER_NAMES, resourceOf, urlOf } from '../rules/cloud-paths.ts';
 import { Failure, messageOf, refuse } from '../rules/failure.ts';
@@ -37,8 +37,7 @@ export async function info(library: MediaLibrary): Promise<LibraryInfo> {
 
 function refusal(error: unknown): Response {
   const { status, code, projects, retryAfter } = objectOf(error);
-  if (typeof status !== 'number' || status < 400 || status > 599)
-    return refuse(500, `本地保存失败：${isDiskFull(error) ? '保存位置空间不足，请腾出空间后重试' : messageOf(error)}`);
+  if (typeof status !== 'number' || status < 400 || status > 599) return refuse(500, `本地保存失败：${userMessageOf(error)}`);
   if (code === 'asset_in_use') return refuse(status, messageOf(error), { code, projects });
   if (code === 'video_result_pending')
     return refuse(status, messageOf(error), { code, result_pending: true, retry_after: Number(retryAfter) || 20 });

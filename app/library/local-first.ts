@@ -4,8 +4,9 @@
  */
 import type { Fetch } from '../road/fetch.ts';
 import { matchesOwner } from '../road/owner-guard.ts';
+import { userMessageOf } from '../disk/user-message.ts';
 import { inClass, urlOf } from '../rules/cloud-paths.ts';
-import { Failure, messageOf, refuse } from '../rules/failure.ts';
+import { Failure, refuse } from '../rules/failure.ts';
 import { objectOf, own } from '../rules/records.ts';
 import { cloudRequest } from './api.ts';
 import { type LibraryOptions, MediaLibrary } from './media-library.ts';
@@ -137,7 +138,7 @@ export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
       for (let id = waiting.shift(); id !== undefined; id = waiting.shift()) {
         const outcome = await copy(id).then(
           () => true as const,
-          error => messageOf(error, '迁移未完成'),
+          error => userMessageOf(error, '迁移未完成'),
         );
         outcomes.set(id, outcome);
       }
@@ -158,7 +159,7 @@ export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
     } catch (error) {
       const { status } = objectOf({ ...(error as object) });
       const known = typeof status === 'number' && status >= 400 && status <= 599;
-      return refuse(known ? status : 400, messageOf(error, String(error)));
+      return refuse(known ? status : 400, userMessageOf(error, String(error)));
     }
   };
 

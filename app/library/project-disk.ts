@@ -5,7 +5,7 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, readdir, readFile, rm, rmdir, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
-import { messageOf } from '../rules/failure.ts';
+import { userMessageOf } from '../disk/user-message.ts';
 import { objectOf, own, stringOf } from '../rules/records.ts';
 import { lineFeeds } from '../rules/text.ts';
 import { tries } from '../rules/waits.ts';
@@ -88,7 +88,7 @@ export function describeFailure(error: unknown): { message: string; localFailure
     }
     if (code === 'ENOTDIR') return `${account ? '账号记录位置' : '项目保存位置'}不是文件夹，请检查下方路径。`;
     if (code === 'ENOSPC') return `${account ? '账号记录所在磁盘' : '项目所在磁盘'}空间不足，请释放空间后重试。`;
-    return messageOf(error, String(error));
+    return userMessageOf(error, String(error));
   };
   return { message: text(), localFailure };
 }

@@ -1,8 +1,8 @@
+import { userMessageOf } from '../disk/user-message.ts';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { REFRESH_TEXTS } from '../bridges/exit-texts.ts';
 import type { ConnectionDiagnostics } from '../road/diagnostics.ts';
-import { messageOf } from '../rules/failure.ts';
 import { external, isTrusted } from './addresses.ts';
 import type { Leaving } from './leaving.ts';
 import type { MenuEntry } from './messages.ts';
@@ -157,7 +157,7 @@ function template(options: MenuOptions): MenuItem[] {
       submenu: [
         {
           label: '打开下载文件夹',
-          click: () => options.openDownloadFolder().catch(error => show({ type: 'error', message: messageOf(error) })),
+          click: () => options.openDownloadFolder().catch(error => show({ type: 'error', message: userMessageOf(error) })),
         },
         {
           label: '本地文件',

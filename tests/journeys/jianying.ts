@@ -140,7 +140,7 @@ export default {
 
     const failing = await halfway();
     rmSync(failing.media, { recursive: true });
-    assert.match(await failing.end(), /^ENOENT/);
+    assert.match(await failing.end(), /^找不到文件/);
     await nothingIsLeft();
 
     const network = await app.page.createCDPSession();

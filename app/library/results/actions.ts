@@ -1,9 +1,9 @@
 // Answers the pages' requests about saved works: their lists, their pictures, and what the user does with them.
-import { isDiskFull } from '../../disk/record-file.ts';
 import { matchesOwner } from '../../road/owner-guard.ts';
 import { WholeResponse } from '../../road/whole-response.ts';
+import { userMessageOf } from '../../disk/user-message.ts';
 import { HEADER_NAMES, resourceOf, urlOf } from '../../rules/cloud-paths.ts';
-import { Failure, messageOf, refuse } from '../../rules/failure.ts';
+import { Failure, refuse } from '../../rules/failure.ts';
 import { isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../../rules/records.ts';
 import { cleanTaskNo } from '../../rules/work-numbers.ts';
 import { exclusiveFiles } from '../asset-changes.ts';
@@ -185,7 +185,6 @@ export async function handle(local: LocalResults, request: Request): Promise<Res
     return await answer(local, request, url, ofProject);
   } catch (error) {
     const { status } = isObject(error) ? error : {};
-    const message = isDiskFull(error) ? '保存位置空间不足，请腾出空间后重试' : messageOf(error);
-    return refuse(typeof status === 'number' ? status : 400, message);
+    return refuse(typeof status === 'number' ? status : 400, userMessageOf(error));
   }
 }

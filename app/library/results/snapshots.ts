@@ -2,7 +2,7 @@
  * What pages see of the results: the works center gets every file of the account, the video list gets the videos of a project.
  * A listing only compares file sizes: it never opens a video and never asks the cloud.
  */
-import { messageOf } from '../../rules/failure.ts';
+import { userMessageOf } from '../../disk/user-message.ts';
 import { own } from '../../rules/records.ts';
 import { assignWorkNumbers, cleanTaskNo } from '../../rules/work-numbers.ts';
 import { type AssetVersion, type Catalog, dto, type LibraryAsset, pageText, pairKey } from '../asset.ts';
@@ -65,7 +65,7 @@ async function findFile(listing: Listing, asset: LibraryAsset, record: AssetVers
     return { path, size: kind === 'file' ? size : 0, problem: 'incomplete' };
   } catch (error) {
     library.assertOwner(owner);
-    return { path, size: 0, problem: isMissing(error) ? 'gone' : 'unreadable', message: messageOf(error) };
+    return { path, size: 0, problem: isMissing(error) ? 'gone' : 'unreadable', message: userMessageOf(error) };
   }
 }
 

@@ -1,6 +1,5 @@
 // The page that an invitation link opens, in any browser. It downloads a client that contains the inviter's code.
 import './invite.css';
-import { messageOf } from '../../rules/failure.ts';
 import { isInvitationCode } from '../../rules/invitation.ts';
 
 async function download(address: string): Promise<string> {
@@ -9,8 +8,8 @@ async function download(address: string): Promise<string> {
     if (!ok) return status === 404 ? '下载链接已失效，请联系发送者重新获取。' : '新版客户端正在准备，请稍后重试。';
     Object.assign(document.createElement('a'), { href: address, download: '' }).click();
     return '下载已开始。安装后打开客户端注册即可。';
-  } catch (error) {
-    return messageOf(error, '下载暂不可用，请稍后重试。');
+  } catch {
+    return '网络连接中断，下载尚未开始，请检查网络后重试。';
   }
 }
 

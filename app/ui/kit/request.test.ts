@@ -46,6 +46,16 @@ it('fails with the message of the reply, and lets "ok: false" pass if the caller
   await expect(request('/a', { message: messageInReply, fallback: '稍后再试' })).rejects.toMatchObject(busy);
 });
 
+it.each([
+  [413, '<html><h1>413 Request Entity Too Large</h1></html>', '文件太大，服务器没有接收，请压缩后重试'],
+  [502, 'upstream connect error', '服务器暂时没有响应，请稍后重试（HTTP 502）'],
+  [403, '<!doctype html><title>禁止访问</title>', '上传失败'],
+  [403, '项目已归档', '项目已归档'],
+])('explains status %i to the user if the reply is %s, and keeps the reply as detail', async (status, body, message) => {
+  answers(new Response(body, { status }));
+  await expect(request('/a', { fallback: '上传失败' })).rejects.toMatchObject({ message, status, detail: body });
+});
+
 it('repeats a read that got no answer, but never a request that may have changed something', async () => {
   const sent = answers(new TypeError('x'), Response.json({ n: 1 }), new TypeError('x'));
   expect(await request('/a', { retryReads: true })).toEqual({ n: 1 });

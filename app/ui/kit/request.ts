@@ -38,7 +38,7 @@ export interface RequestOptions {
   /** The message when the reply gives no reason. */
   fallback?: Text;
   timeoutText?: string;
-  /** The message when the reply isn't JSON. Without this option, the text of the body. */
+  /** The message when the reply isn't JSON. Without this option, `gatewayMessage`. */
   unreadableText?: Text;
   /** Makes the error message from the reply. The default is `notice.error`. */
   message?: (reply: unknown) => string;
@@ -70,6 +70,17 @@ export const failureText = (error: unknown): string => messageOf(withUserMessage
 
 /** True if the cloud couldn't be reached. The desktop program answered in its place, so this says nothing about the account. */
 export const isOffline = (error: unknown): boolean => error instanceof Failure && error.code === 'desktop_network_error';
+
+/**
+ * The message for a refusal that isn't JSON. It often comes from a gateway, as a web page or a few English words, so the body is
+ * used only if it's a Chinese text.
+ */
+export function gatewayMessage(status: number, body: string): string {
+  if (/\p{Script=Han}/u.test(body) && !/^\s*</.test(body)) return notice.error(body);
+  if (status === 413) return '文件太大，服务器没有接收，请压缩后重试';
+  if (status === 429) return '操作太频繁，请稍后重试';
+  return status >= 500 ? `服务器暂时没有响应，请稍后重试（HTTP ${status}）` : '';
+}
 
 const GATEWAY_FAILURES = new Set([502, 503, 504]);
 
@@ -116,7 +127,8 @@ function read<T>(response: Response, pieces: string[], options: RequestOptions):
     reply = pieces.some(piece => piece.trim()) ? parsePieces(pieces) : {};
   } catch {
     const body = pieces.join('');
-    const text = options.unreadableText === undefined ? say(body) || fallback : textFor(options.unreadableText, status);
+    const { unreadableText } = options;
+    const text = unreadableText === undefined ? gatewayMessage(status, body) || fallback : textFor(unreadableText, status);
     throw new RequestFailure(text, { status, detail: body, retryAfterMs: retryAfterMs(response, { maxMs: 120_000 }) });
   }
   const refused = isRecord(reply) && reply.ok === false && options.okFalse !== 'passes';

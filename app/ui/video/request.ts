@@ -6,7 +6,7 @@ import { customerErrorMessage } from '../../rules/notice.ts';
 import { objectOf, stringOf } from '../../rules/records.ts';
 import { taskId } from '../../rules/task-reply.ts';
 import { retryAfterMs } from '../../rules/waits.ts';
-import { RequestFailure, request } from '../kit/request.ts';
+import { gatewayMessage, RequestFailure, request } from '../kit/request.ts';
 import { authState } from './account/state.ts';
 import { apiUrl, FIXED_BACKEND_BASE, localServerUrl, pageConfiguration } from './configuration.ts';
 import { VideoFailure } from './failure.ts';
@@ -191,7 +191,7 @@ export async function derodoRequest<T = Record<string, unknown>>(path: string, o
     if (reply.ok) {
       throw new VideoFailure(`${label}返回格式不正确（HTTP ${reply.status}）`, { submissionOutcomeUnknown: true });
     }
-    data = text.replace(/<[^>]*>/g, ' ').trim();
+    data = gatewayMessage(reply.status, text);
   }
   if (reply.ok) return data as T;
   throw new VideoFailure(

@@ -5,6 +5,7 @@
 import { join } from 'node:path';
 import type { Fetch } from '../../road/fetch.ts';
 import { isNavigationCancelled } from '../../road/workspace-loader.ts';
+import { userMessageOf } from '../../disk/user-message.ts';
 import { messageOf } from '../../rules/failure.ts';
 import type { DesktopApp, DesktopWindow } from '../../shell/types.ts';
 import { runtimeFingerprint } from './ui-update-core.ts';
@@ -91,7 +92,7 @@ export async function createUiUpdateService(options: UiUpdateServiceOptions): Pr
       enabled = false;
       store.root = bundledRoot;
       store.status = 'failed';
-      store.error = messageOf(error, String(error));
+      store.error = userMessageOf(error, String(error));
     }
   }
 

@@ -7,8 +7,9 @@ import { lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises
 import { dirname, join } from 'node:path';
 import { isMissing, readIfIntact, replaceFile, writeRecord } from '../../disk/record-file.ts';
 import type { Fetch } from '../../road/fetch.ts';
+import { userMessageOf } from '../../disk/user-message.ts';
 import { readBounded } from '../../rules/bytes.ts';
-import { Failure, messageOf } from '../../rules/failure.ts';
+import { Failure } from '../../rules/failure.ts';
 import { type PageBundleManifest, UPDATE_PATHS } from '../../rules/releases.ts';
 import { withReply } from '../with-reply.ts';
 import { BUNDLED_MANIFEST, digest, hash, MAX_FILE, validateManifest } from './ui-update-core.ts';
@@ -270,7 +271,7 @@ export class UiUpdates {
       this.status = await this.#renew();
     } catch (error) {
       this.status = 'failed';
-      this.error = messageOf(error, String(error));
+      this.error = userMessageOf(error, String(error));
     }
   }
 
