@@ -12,6 +12,7 @@ import {
   readJson,
   withLibrary,
 } from './application.ts';
+import { userMessageOf } from './disk/user-message.ts';
 import { findLibrary } from './library/root.ts';
 import { messageOf } from './rules/failure.ts';
 import { checkOrigin } from './shell/flavour.ts';
@@ -60,9 +61,12 @@ async function run(): Promise<void> {
     const { start } = await import('./start.ts');
     await start(launch, root, protection);
   } catch (error) {
-    const message = messageOf(error, String(error));
-    console.error(message);
-    await dialogs.message({ type: 'error', title: '桌面版启动失败', message }).catch(() => {});
+    const detail = messageOf(error, String(error));
+    const message = userMessageOf(error, detail);
+    console.error(detail);
+    // The technical text names the folder that the user has to look at.
+    const box = { type: 'error', title: '桌面版启动失败', message, detail: detail === message ? '' : detail } as const;
+    await dialogs.message(box).catch(() => {});
     process.exitCode = 1;
     quitWithoutAsking();
   }

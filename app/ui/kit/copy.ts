@@ -1,5 +1,3 @@
-import { messageOf } from '../../rules/failure.ts';
-
 /** For windows whose pages can't write to the clipboard: selects the text in a hidden field and copies it as the user would. */
 function copyFromField(text: string, label: string): void {
   const before = document.activeElement;
@@ -23,11 +21,11 @@ function copyFromField(text: string, label: string): void {
 export async function copyText(text: string, label = '待复制的文字'): Promise<void> {
   try {
     await navigator.clipboard.writeText(text);
-  } catch (refused) {
+  } catch {
     try {
       copyFromField(text, label);
-    } catch (error) {
-      throw new Error(messageOf(error) || messageOf(refused) || '浏览器拒绝写入剪贴板');
+    } catch (cause) {
+      throw new Error('浏览器拒绝写入剪贴板', { cause });
     }
   }
 }

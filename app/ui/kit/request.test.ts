@@ -47,7 +47,7 @@ it('fails with the message of the reply, and lets "ok: false" pass if the caller
 });
 
 it.each([
-  [413, '<html><h1>413 Request Entity Too Large</h1></html>', '文件太大，服务器没有接收，请压缩后重试'],
+  [413, '<html><h1>413 Request Entity Too Large</h1></html>', '文件或内容太大，服务器没有接收，请压缩后重试'],
   [502, 'upstream connect error', '服务器暂时没有响应，请稍后重试（HTTP 502）'],
   [403, '<!doctype html><title>禁止访问</title>', '上传失败'],
   [403, '项目已归档', '项目已归档'],

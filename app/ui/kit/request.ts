@@ -77,7 +77,7 @@ export const isOffline = (error: unknown): boolean => error instanceof Failure &
  */
 export function gatewayMessage(status: number, body: string): string {
   if (/\p{Script=Han}/u.test(body) && !/^\s*</.test(body)) return notice.error(body);
-  if (status === 413) return '文件太大，服务器没有接收，请压缩后重试';
+  if (status === 413) return '文件或内容太大，服务器没有接收，请压缩后重试';
   if (status === 429) return '操作太频繁，请稍后重试';
   return status >= 500 ? `服务器暂时没有响应，请稍后重试（HTTP ${status}）` : '';
 }
