@@ -69,6 +69,19 @@ describe.skipIf(lacksFaceData)('the face network', () => {
     for (const x of [200, 247]) expect([...pixels.subarray(4 * (102 * width + x)).subarray(0, 4)]).toEqual([0, 0, 0, 255]);
   });
 
+  it('covers both eyes of a small level face close to a large tilted head', async () => {
+    const portrait = sharp(frontalPortrait);
+    const head = await portrait.clone().extract({ left: 133, top: 20, width: 180, height: 190 }).resize(350).png().toBuffer();
+    const large = await sharp(head).rotate(35, { background: '#0000' }).png().toBuffer();
+    const small = await portrait.clone().extract({ left: 168, top: 48, width: 110, height: 138 }).resize(44).png().toBuffer();
+    const both = await sharp({ create: { width: 640, height: 640, channels: 3, background: 'grey' } })
+      .composite([{ input: large }, { input: small, left: 244, top: 371 }])
+      .png()
+      .toBuffer();
+    const { pixels, width } = await pixelsOf((await maskReferenceImage(both, 'classic')).bytes);
+    for (const x of [257, 276]) expect([...pixels.subarray(4 * (393 * width + x)).subarray(0, 3)]).toEqual([0, 0, 0]);
+  });
+
   // Small tilts are the hardest to recognise.
   it.each([-25, -16, 12, 20, 90, 125, 225])('covers both eyes of a head turned by %i° in three modes', async angle => {
     const turned = await sharp(frontalPortrait).rotate(angle, { background: 'grey' }).png().toBuffer();

@@ -113,7 +113,8 @@ const isOn = ([x = 0, y = 0, w = 0, h = 0]: FaceRow, { cutout }: TurnedFace) =>
 export function seeFaces(picture: Picture): SeenFaces {
   const seen: SeenFaces = { level: [], turned: [] };
   for (const row of detectFaces(picture.pixels, picture.width, picture.height, { scoreThreshold: LOWEST_SCORE })) {
-    if (seen.turned.some(face => isOn(row, face))) continue;
+    // A clear face is a face of its own, even if it is close to the head.
+    if (row[SCORE_INDEX]! < FACE_SCORE && seen.turned.some(face => isOn(row, face))) continue;
     const turned = findTurnedFace(picture, row);
     if (turned) seen.turned.push(turned);
     else if (row[SCORE_INDEX]! >= FACE_SCORE) seen.level.push(row);
