@@ -113,6 +113,11 @@ describe('refuses before anything is paid', () => {
     });
   });
 
+  it('when the cloud is too busy for a masked picture, and says so', async () => {
+    const { submit } = setUp({}, { '/api/upload-image': Array(3).fill(status(503)) });
+    expect(await (await submit([picture('face')]))?.json()).toMatchObject({ video_submitted: false, preparationStatus: 503 });
+  });
+
   it('when the account changes during the last upload', async () => {
     let revision = 0;
     const signOut = () => Response.json({ image: { url: MASKED }, revision: ++revision });

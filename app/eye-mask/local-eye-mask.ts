@@ -192,6 +192,7 @@ export function createLocalEyeMask(options: LocalEyeMaskOptions) {
         reference_index: work.image || null,
         elapsed_ms: Math.round(performance.now() - started),
         networkCode: code === 'UNKNOWN' ? undefined : code,
+        preparationStatus: error instanceof Failure ? error.status : undefined,
         diagnosticId: diagnosticOf(error)?.id,
       });
     }

@@ -16,6 +16,10 @@ interface VideoFailureFields extends FailureFields {
   networkCode?: string;
   /** Why the main process could not prepare the request. */
   reasonCode?: string;
+  /** The status with which the cloud refused a step of that preparation. */
+  preparationStatus?: number;
+  /** The library asset that couldn't be read or uploaded. */
+  assetId?: string;
 }
 
 export class VideoFailure extends Failure {
@@ -29,6 +33,8 @@ export class VideoFailure extends Failure {
   declare referenceReadBytes?: number;
   declare networkCode?: string;
   declare reasonCode?: string;
+  declare preparationStatus?: number;
+  declare assetId?: string;
 
   constructor(message: string, fields: VideoFailureFields = {}) {
     super(message, fields);

@@ -213,6 +213,7 @@ function refusalFields(reply: Response, data: Record<string, unknown>) {
     stage: stringOf(data.stage),
     networkCode: stringOf(data.networkCode),
     reasonCode: stringOf(data.reasonCode),
+    preparationStatus: Number(data.preparationStatus) || undefined,
     referenceIndex: (data.reference_index ?? null) as number | null,
     elapsedMs: (data.elapsed_ms ?? null) as number | null,
     retryAfterMs: retryAfterMs(reply, { dates: true, maxMs: 2_147_483_647, busyMs: 60_000 }),

@@ -24,6 +24,7 @@ import { DaveduTaskRecordStore } from '../tasks/record-store.ts';
 import { lookupSubmission, RECEIPT_MISSING, recoverTaskSubmission } from '../tasks/recovery.ts';
 import { attachSubmittedTaskIdentity } from '../tasks/removal.ts';
 import { sendable, taskList } from '../tasks/state.ts';
+import { mayTryAgain, noteAccepted } from './batch/busy-cloud.ts';
 import { findObstacle, type Obstacle } from './batch/obstacles.ts';
 import { AUTOMATION_SPACING_MS, automationSubmissionDelay } from './batch/pacing.ts';
 import { submissionQueue } from './state.ts';
@@ -237,10 +238,10 @@ async function obstacleBefore(task: VideoTaskRecord, error: unknown): Promise<Ob
   if (error instanceof StoppedShot) return 'stop';
   const { taskId, generationFailed } = factsOf(error);
   if (!batchIdOf(task) || taskId || generationFailed || isCapacityError(error)) return undefined;
-  const obstacle = findObstacle(task, error);
+  const obstacle = (await findObstacle(task, error)) ?? (mayTryAgain(task, error) ? 'line' : undefined);
   if (!isDerodoSubmissionTimeout(error)) return obstacle;
   // The request may have arrived, so the task is looked up and not put back. `findObstacle` still makes the other shots wait.
-  void obstacle.then(found => (task.cutOff = found === 'line'));
+  task.cutOff = obstacle === 'line';
   return undefined;
 }
 
@@ -286,6 +287,7 @@ const isSettled = (task: VideoTaskRecord) =>
   Boolean(task.parentTaskId) && (task.status === 'succeed' || task.status === 'failed');
 
 function applyResult(task: VideoTaskRecord, result: SubmissionResult, no: string): void {
+  noteAccepted(task);
   const settled = isSettled(task) && task.parentTaskId === result.id;
   task.capacityRetries = 0;
   attachSubmittedTaskIdentity(task, result.id);
@@ -339,7 +341,7 @@ function applyFailure(task: VideoTaskRecord, thrown: unknown, no: string, isActi
     taskList.update(task, { status: 'reconciliation_required', success: false, error: RECEIPT_MISSING });
     setStatus(taskMessage(no, '提交结果正在核对'));
     persistTaskList();
-    void recoverTaskSubmission(task, { automatic: true });
+    void recoverTaskSubmission(task, { automatic: true }).then(() => task.parentTaskId && noteAccepted(task));
     return;
   }
   const text = messageOf(error, '任务提交失败');

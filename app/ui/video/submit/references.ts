@@ -69,6 +69,7 @@ function asRefusal(error: unknown, { item, index }: TaskReference, label: string
     : messageOf(error, '读取失败');
   return refusal(`${label}“${item.name || item.originalName || index + 1}”无法读取：${detail}`, 'invalid_reference_media', {
     referenceIndex: index + 1,
+    assetId: item.assetId,
     cause: error,
     ...(referenceReadStage === undefined ? {} : { referenceReadStage, referenceReadAttempts, referenceReadBytes }),
   });

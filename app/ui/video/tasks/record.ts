@@ -214,7 +214,7 @@ export interface VideoTaskRecord {
   submissionRecovering?: boolean;
   historyRecoveryAttempted?: boolean;
   identityLookupAt?: number;
-  /** In memory only. True if the connection was lost, or the page closed, before the request for a shot was answered. */
+  /** In memory only. True if a shot's request got no clear answer: the connection broke, the page closed or the cloud was busy. */
   cutOff?: boolean;
 
   videoUrl?: string;

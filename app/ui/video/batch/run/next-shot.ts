@@ -1,5 +1,5 @@
 // Makes the task of a run's next shot and puts it into the video page's queue. A shot is prepared as soon as no task of its batch
-// waits there, even if the cloud hasn't confirmed the previous shot yet.
+// waits there, even if the cloud hasn't confirmed the previous shot yet. Shots that the cloud was too busy for don't count.
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { own } from '../../../../rules/records.ts';
 import { lockNames } from '../../../../rules/stored-keys.ts';
@@ -11,6 +11,7 @@ import { projectEditor } from '../../composer/drafts.ts';
 import { attachSavedPromptAssets, uploadAssetsToImageList, uploadAssetsToMediaList } from '../../composer/library-references.ts';
 import { asksForSameVideo, batchMediaType, type ShotPlan } from '../../planning/shot-plan.ts';
 import { requireGenerationProject } from '../../project.ts';
+import { wasRefused } from '../../submit/batch/busy-cloud.ts';
 import { findObstacle, cloudAccess } from '../../submit/batch/obstacles.ts';
 import { isUploaded, prepareAutomationTask } from '../../submit/batch/references.ts';
 import { enqueueTasks } from '../../submit/queue.ts';
@@ -189,7 +190,8 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
   const { session } = run;
   const batch = session.current;
   if (session.busy || !batch?.execution || !run.isOn(batch) || taskList.taskClearInFlight || cloudAccess.obstacle) return;
-  const [item] = remainingExecution(batch);
+  const [untried] = run.untriedItems(batch);
+  const item = untried ?? remainingExecution(batch)[0];
   const shot = item && batch.shots.find(({ id }) => id === item.id);
   if (!item || !shot) return reportRunEnd(run, batch);
   const generation = taskList.taskClearGeneration;
@@ -199,8 +201,9 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
     run.abandon(batch);
     return session.say('任务列表已清理，后续分镜已暂停。');
   }
-  if (taskList.tasks.some(task => task.status === 'queued' && batchIdOf(task) === batch.id) || !run.preview.visible(batch))
-    return;
+  const holdsBack = (task: VideoTaskRecord) =>
+    task.status === 'queued' && batchIdOf(task) === batch.id && !(untried && wasRefused(task.automationReferences));
+  if (taskList.tasks.some(holdsBack) || !run.preview.visible(batch)) return;
   if (run.hasToReread(batch.id)) return;
   // When the user comes back to a project, its library is empty for a moment, and every shot would look changed.
   if (projectEditor.projectEditorRestoring || assetListState() === 'reading') return;

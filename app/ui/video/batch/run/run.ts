@@ -15,6 +15,7 @@ import { selectedDerodoModel } from '../../models/chosen.ts';
 import { videoModels } from '../../models/state.ts';
 import { type Binding, bindingTriples } from '../../planning/binding-plan.ts';
 import { currentGenerationProjectId } from '../../project.ts';
+import { wasRefused } from '../../submit/batch/busy-cloud.ts';
 import { type Obstacle, cloudAccess } from '../../submit/batch/obstacles.ts';
 import { queueConcurrency } from '../../submit/batch/pacing.ts';
 import { prepareAutomationTask } from '../../submit/batch/references.ts';
@@ -35,7 +36,7 @@ import {
   freshBatch,
 } from '../records/batch.ts';
 import { attemptsOf } from '../records/page-tasks.ts';
-import { runIsOver } from '../records/progress.ts';
+import { remainingExecution, runIsOver } from '../records/progress.ts';
 import { changeControl, currentBatchId, giveUpTasks, readControl, StoredBatch } from '../records/store.ts';
 import type { BatchSession } from '../session.ts';
 import { assetIdOf, shotOfCard } from './card-edit.ts';
@@ -46,7 +47,7 @@ import { BatchSubmitPreview } from './submit-preview.ts';
 
 const USUAL_CONCURRENCY = 2;
 const OBSTACLES: Record<Obstacle, string> = {
-  line: '暂时连不上云端，恢复后自动继续，无需操作。',
+  line: '暂时连不上云端，或云端繁忙；恢复后自动继续，无需操作。',
   account: '登录已失效，本批已暂停。请重新登录，再打开批量挂机点击继续；未提交的分镜保持原样。',
   balance: '余额不足，本批已暂停。请充值后点击继续；未提交的分镜保持原样。',
   update: '新版已要求升级，本批已暂停。请完成更新后点击继续；未提交的分镜保持原样。',
@@ -133,9 +134,23 @@ export class BatchRun {
   canSubmit(task: VideoTaskRecord): boolean {
     const isOver = this.gate.isGivenUp(task);
     if (!isOver && !this.gate.eligibleTask(task)) return false;
+    // Other shots go first, unless this one is already in the composer: there it would keep the others from being shown.
+    if (!isOver && !this.preview.shows(task) && this.isAfterOthers(task)) return false;
     if (!this.preview.visible(task)) void this.letGo();
     else if (!this.hasToReread(batchIdOf(task), isOver)) return this.preview.ready(task);
     return false;
+  }
+
+  /** The shots that are still to be prepared, without those that the cloud was too busy for. */
+  untriedItems(batch: BatchRecord): BatchExecution['items'] {
+    const numbers = new Map(batch.shots.map(({ id }, index) => [id, index + 1]));
+    return remainingExecution(batch).filter(({ id }) => !wasRefused({ batchId: batch.id, shotIndex: numbers.get(id) }));
+  }
+
+  private isAfterOthers(task: VideoTaskRecord): boolean {
+    const { current } = this.session;
+    if (!wasRefused(task.automationReferences) || current?.id !== batchIdOf(task)) return false;
+    return this.isOn(current) && this.untriedItems(current).length > 0;
   }
 
   /** Whether the batch's tasks must first be read from the disk again. If so, this starts the reading. */
@@ -194,7 +209,9 @@ export class BatchRun {
         ? { ...waiting('批量已暂停', '所属批次已更换，此任务尚未提交；仍需要时点击“继续提交”，不需要时请删除。'), isLeftBehind }
         : waiting('批量已暂停', '原任务尚未提交，请打开批量挂机，点击继续；无需重抽。');
     }
-    if (cloudAccess.obstacle === 'line') return waiting('等待网络恢复', OBSTACLES.line);
+    if (cloudAccess.obstacle === 'line') return waiting('等待云端恢复', OBSTACLES.line);
+    if (wasRefused(task.automationReferences))
+      return waiting('稍后重试', '云端暂时没有受理这一镜，稍后自动重试；其他分镜继续提交。');
     if (!this.preview.visible(task)) return waiting('等待页面展示', '回到生成视频页面后，将逐镜展示两秒再提交。');
     if (this.preview.isInUse) return waiting('等待逐镜提交', '生成框正在使用，停下几秒后继续逐镜提交。');
     return waiting('等待逐镜提交', '正在逐镜准备与展示，前序素材处理完成后自动提交。');

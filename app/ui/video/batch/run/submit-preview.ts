@@ -122,6 +122,10 @@ export class BatchSubmitPreview {
     return !this.current && this.use.isActive;
   }
 
+  shows(task: VideoTaskRecord): boolean {
+    return this.current?.task === task;
+  }
+
   /** Whether the task has been shown for long enough. The first call shows it; if it can't be shown now, the queue asks again. */
   ready(task: VideoTaskRecord): boolean {
     if (!this.visible(task)) return false;

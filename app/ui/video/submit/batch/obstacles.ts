@@ -37,14 +37,16 @@ async function checkSession(): Promise<Obstacle | undefined> {
   }
 }
 
-async function waitForCloud(): Promise<void> {
+/** Makes all shots wait for this time, and then until the cloud can be reached. */
+export async function waitForCloud(pauseMs = ASK_AGAIN_MS): Promise<void> {
   if (cloudAccess.obstacle === 'line') return;
   cloudAccess.set({ obstacle: 'line' });
-  let obstacle: Obstacle | undefined;
-  do {
+  await pause(pauseMs);
+  let obstacle = await checkSession();
+  while (obstacle === 'line') {
     await pause(ASK_AGAIN_MS);
     obstacle = await checkSession();
-  } while (obstacle === 'line');
+  }
   cloudAccess.set({ obstacle: obstacle ?? '' });
   sendable.changed();
 }

@@ -6,6 +6,7 @@ import { batchIdOf } from '../../tasks/batch-references.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { taskList } from '../../tasks/state.ts';
 import { submissionQueue } from '../state.ts';
+import { wasJustRefused } from './busy-cloud.ts';
 import { cloudAccess } from './obstacles.ts';
 
 export const AUTOMATION_SPACING_MS = 2_000;
@@ -43,7 +44,10 @@ function leftOfSpacing(end = 0): number {
 export function automationSubmissionDelay(task: VideoTaskRecord): number {
   if (!task.automationReferences) return 0;
   const isFree = batchIdOf(task)
-    ? !cloudAccess.obstacle && window.DaveduBatchRunner?.canSubmit(task) && !followsUnsentShot(task)
+    ? !cloudAccess.obstacle &&
+      !wasJustRefused(task.automationReferences) &&
+      window.DaveduBatchRunner?.canSubmit(task) &&
+      !followsUnsentShot(task)
     : automationActiveTaskCount() < queueConcurrency(MAX_AT_ONCE);
   return isFree ? leftOfSpacing(submissionQueue.legacyTaskQueue.nextSubmissionAt) : NEVER;
 }

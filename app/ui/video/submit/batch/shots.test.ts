@@ -26,10 +26,11 @@ const release = (page: Page, isReleased = true) =>
     authoriseRetry() {},
   });
 
-function queueShot(page: Page, sourceText = '江雾漫过石阶。', images: ReferenceImageItem[] = []) {
+function queueShot(page: Page, sourceText = '江雾漫过石阶。', images: ReferenceImageItem[] = [], modelIndex = 0) {
   const { record, list, queue, tables } = page;
   const bindings = images.map(({ assetId, name }) => ({ assetId, name, type: 'image' }));
-  const [model = ''] = Object.keys(tables.videoModels.modelCapabilities);
+  const model = Object.keys(tables.videoModels.modelCapabilities)[modelIndex] ?? '';
+  const shotIndex = list.taskList.tasks.length + 1;
   const resolution = tables.videoModels.modelVariants[model]?.[0]?.resolution;
   const task = record.makeGenerationTask({
     taskNo: list.taskList.takeTaskNo(),
@@ -40,7 +41,7 @@ function queueShot(page: Page, sourceText = '江雾漫过石阶。', images: Ref
     media: [],
     options: { model, resolution, video_aspect_ratio: '16:9', duration_ms: 5000 },
     automationReferences: {
-      ...{ bindingVersion: 2, policyVersion: 1, contextId: 'hang-1', batchId: 'hang-1', shotIndex: 1, sourceText },
+      ...{ bindingVersion: 2, policyVersion: 1, contextId: 'hang-1', batchId: 'hang-1', shotIndex, sourceText },
       ...{ bindings, allowedAssetIds: images.map(({ assetId = '' }) => assetId), allowedMediaAssetIds: [] },
       reviewFingerprint: JSON.stringify({ source: sourceText, bindings: bindings.map(Object.values) }),
     },
@@ -195,6 +196,11 @@ test('deleting the card of a shot that was sent after a restart does not let its
   expect([statuses(page), freeShot.mock.calls]).toEqual([[], []]);
 });
 
+const refuse =
+  (status: number, body = {}) =>
+  async () =>
+    Response.json(body, { status });
+
 /** Cuts the pages off from the cloud, or from some of its paths. Returns a function that connects them again. */
 function cutOff(world: World, path = '', answer = (): Promise<Response> => Promise.reject(new TypeError('Failed to fetch'))) {
   const { fetch } = world.person;
@@ -250,6 +256,18 @@ test('a shot whose picture cannot be read is given up within a minute, and the n
   expect([withPicture.status, next.status]).toEqual(['submit_failed', 'succeed']);
 });
 
+test('a picture that is always refused holds up no other shot, and its own shots fail soon', async () => {
+  const world = await createWorld();
+  const page = await openPage(world);
+  const lamp = await lampOf(world);
+  cutOff(world, new URL(lamp.url!).pathname, refuse(500));
+  const shots = Array.from({ length: 8 }, (_, index) => (index % 2 ? queueShot(page) : queueShot(page, '@灯 亮起', [lamp])));
+  await page.passTime(MINUTE / 2);
+  expect(shots.filter(({ status }) => status === 'succeed')).toHaveLength(4);
+  await page.passTime(MINUTE);
+  expect(statuses(page).toSorted()).toEqual([...Array(4).fill('submit_failed'), ...Array(4).fill('succeed')]);
+});
+
 test('shots wait while the cloud cannot be reached, and then continue automatically', async () => {
   const world = await createWorld();
   const page = await openPage(world);
@@ -264,6 +282,75 @@ test('shots wait while the cloud cannot be reached, and then continue automatica
   await page.passTime(MINUTE);
   expect([withPicture.status, next.status]).toEqual(['succeed', 'succeed']);
   expect([world.cloud.log.find(POST).length, freeShot.mock.calls]).toEqual([2, []]);
+});
+
+test.each([
+  ['is too busy for their pictures', '/api/uploaded-image/', refuse(503)],
+  ['is too busy for their project', POST.path, refuse(422, { video_submitted: false, preparationStatus: 502 })],
+  ['is too busy for their orders', POST.path, refuse(429)],
+])('shots wait while the cloud %s, for three minutes, and are then sent', async (_what, path, answer) => {
+  const world = await createWorld();
+  const page = await openPage(world);
+  const lamp = await lampOf(world);
+  const join = cutOff(world, path, answer);
+  const shots = [queueShot(page, '@灯 亮起', [lamp])];
+  await page.passTime(20_000);
+  shots.push(queueShot(page, '@灯 熄灭', [lamp]));
+  await page.passTime(3 * MINUTE - 20_000);
+  expect(statuses(page)).toEqual(['queued', 'queued']);
+  join();
+  await page.passTime(1.5 * MINUTE);
+  expect(shots.map(({ status }) => status)).toEqual(['succeed', 'succeed']);
+  expect([world.cloud.log.find(POST).length, freeShot.mock.calls]).toEqual([2, []]);
+});
+
+test('a shot that the cloud was too busy for is sent once, although another page takes it over', async () => {
+  const world = await createWorld();
+  const [page, other] = [await openPage(world), await openPage(world, false)];
+  const join = cutOff(world, POST.path, refuse(429));
+  const task = queueShot(page);
+  await page.passTime(5000);
+  page.ownership.releaseTask(task);
+  release(page, false);
+  join();
+  void other.restore.readShotsOfOtherPages();
+  await other.passTime(1000);
+  release(other);
+  other.queue.processTaskQueue();
+  await other.passTime(5000);
+  release(page);
+  await page.passTime(MINUTE);
+  expect([statuses(page), statuses(other), world.cloud.log.find(POST).length]).toEqual([['succeed'], ['succeed'], 1]);
+});
+
+test('a cloud that is too busy for hours costs only a few shots', async () => {
+  const world = await createWorld();
+  const page = await openPage(world);
+  const join = cutOff(world, POST.path, refuse(429));
+  for (let shot = 0; shot < 20; shot++) queueShot(page);
+  await page.passTime(120 * MINUTE);
+  expect(statuses(page).filter(status => status === 'submit_failed')).toHaveLength(5);
+  join();
+  await page.passTime(5 * MINUTE);
+  expect(statuses(page).filter(status => status === 'succeed')).toHaveLength(15);
+});
+
+test('if the cloud always refuses one model and takes another, the shots of the first model fail at once', async () => {
+  const world = await createWorld();
+  const page = await openPage(world);
+  const { fetch } = world.person;
+  const model = queueShot(page).options.model!;
+  world.person.fetch = async (input, init) => {
+    const isRefused = input instanceof Request && input.method === 'POST' && (await input.clone().text()).includes(model);
+    return isRefused ? refuse(500)() : fetch(input, init);
+  };
+  await page.passTime(MINUTE);
+  queueShot(page, undefined, undefined, 1);
+  await page.passTime(5000);
+  freeShot.mockClear();
+  for (let shot = 0; shot < 5; shot++) queueShot(page);
+  await page.passTime(1.5 * MINUTE);
+  expect([statuses(page).slice(0, 6), freeShot.mock.calls]).toEqual([[...Array(5).fill('submit_failed'), 'succeed'], []]);
 });
 
 test.each([
@@ -311,23 +398,30 @@ test('a waiting video without a batch doesn’t wait for one', async () => {
   expect(task.status).toBe('succeed');
 });
 
-test('an order whose connection broke is looked up, and its shot may be sent again if the cloud never received it', async () => {
-  const world = await createWorld();
-  const page = await openPage(world);
-  const join = cutOff(world);
-  const task = queueShot(page);
-  await page.passTime(10_000);
-  expect([task.status, page.obstacles.cloudAccess.obstacle]).toEqual(['reconciliation_required', 'line']);
-  join();
-  await page.passTime(MINUTE);
-  expect([task.status, freeShot.mock.calls]).toEqual(['submit_failed', [[task]]]);
-});
+test.each([
+  { what: 'whose connection broke', path: '', answer: undefined, obstacle: 'line' },
+  { what: 'that was answered with 503', path: POST.path, answer: refuse(503), obstacle: '' },
+])(
+  'an order $what is looked up, and its shot may be sent again if the cloud never received it',
+  async ({ path, answer, obstacle }) => {
+    const world = await createWorld();
+    const page = await openPage(world);
+    const join = cutOff(world, path, answer);
+    const task = queueShot(page);
+    await page.passTime(10_000);
+    expect([task.status, page.obstacles.cloudAccess.obstacle]).toEqual(['reconciliation_required', obstacle]);
+    join();
+    await page.passTime(MINUTE);
+    expect([task.status, freeShot.mock.calls]).toEqual(['submit_failed', [[task]]]);
+  },
+);
 
 test.each<[cause: string, after: string[], freed: unknown[][], scenario: ScenarioName, options?: ScenarioOptions]>([
   ['the session has ended', ['queued', 'account'], [], 'signed-out'],
   ['an update is due', ['queued', 'update'], [], 'refuse', { status: 426, code: 'client_update_required' }],
   ['the account lacks credits', ['submit_failed', 'balance'], [[]], 'refuse', { status: 402, code: 'insufficient_credits' }],
   ['the prompt is refused', ['submit_failed', ''], [], 'refuse', { status: 400, code: 'prompt_refused' }],
+  ['its picture is too large', ['submit_failed', ''], [], 'refuse', { status: 422, fields: { preparationStatus: 413 } }],
   ['its card was deleted in another page', [''], [[true]], 'refuse', { status: 410, code: 'task_deleted' }],
 ])('decides what becomes of a shot when %s', async (_cause, after, freed, scenario, options) => {
   const world = await createWorld();
