@@ -68,8 +68,11 @@ export const withUserMessage = (error: unknown): unknown =>
 /** The text that a user reads about a failure. */
 export const failureText = (error: unknown): string => messageOf(withUserMessage(error), '操作未完成，请重试');
 
-/** True if the cloud couldn't be reached. The desktop program answered in its place, so this says nothing about the account. */
-export const isOffline = (error: unknown): boolean => error instanceof Failure && error.code === 'desktop_network_error';
+const GATEWAY_FAILURES = new Set([502, 503, 504]);
+
+/** True if the cloud couldn't be reached. The desktop program or a gateway answered instead, so this says nothing about the account. */
+export const isOffline = (error: unknown): boolean =>
+  error instanceof Failure && (error.code === 'desktop_network_error' || GATEWAY_FAILURES.has(error.status ?? 0));
 
 /**
  * The message for a refusal that isn't JSON. It often comes from a gateway, as a web page or a few English words, so the body is
@@ -81,8 +84,6 @@ export function gatewayMessage(status: number, body: string): string {
   if (status === 429) return '操作太频繁，请稍后重试';
   return status >= 500 ? `服务器暂时没有响应，请稍后重试（HTTP ${status}）` : '';
 }
-
-const GATEWAY_FAILURES = new Set([502, 503, 504]);
 
 async function once<T>(path: string, options: RequestOptions): Promise<T> {
   const headers = new Headers();

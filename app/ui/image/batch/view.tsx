@@ -136,7 +136,7 @@ export function BatchRows({ batch }: { batch: ImageBatchEditor }): VNode {
   const bound = rows.filter(({ slot }) => slot.reference).length;
   const status = blocked || `共 ${rows.length} 条，${bound} 条已绑定参考图，其余纯文字生成。`;
   return (
-    <section class="batch-rows" aria-label="逐条批量生图任务">
+    <section class="batch-rows" aria-label="逐条批量生图任务" data-unsaved={String(batch.changed)}>
       <div class="row">
         <h3>逐条配置参考图</h3>
         <Button kind="quiet" size="s" class="end" disabled={batch.locked} onClick={() => void batch.clear()}>
