@@ -148,23 +148,24 @@ export default {
       assert.equal(await prompt(), '甲 乙@红灯笼@斗笠客  丙');
       tell('a reference was dragged to another place, onto itself, and back by undo');
 
-      // While a batch shows a shot, its references are listed above the prompt. This list follows every change.
-      const rows = () => page.evaluate(() => (window as unknown as TestPage).showReferenceRows());
+      // While a batch shows a shot, its references are listed above the editor. This list follows every change.
+      const rows = () =>
+        page.evaluate(() => {
+          (window as unknown as TestPage).showReferenceRows();
+          return document.querySelector('.batch-shot-references')?.textContent;
+        });
       await write('看@斗笠客 走');
-      await rows();
+      const all = await rows();
+      assert.match(all ?? '', /^图片参考：@斗笠客，@红灯笼/);
       await page.evaluate(() => (window as unknown as TestPage).clearUndoHistory());
       const shot = await prompt();
-      assert.match(shot, /^图片参考：@斗笠客，@红灯笼.*看@斗笠客 走$/s);
       await keyboard.type('远');
       await page.evaluate(() => (window as unknown as TestPage).removeImage('a'));
-      await rows();
-      assert.doesNotMatch(await prompt(), /斗笠客/);
+      assert.doesNotMatch(`${await rows()}${await prompt()}`, /斗笠客/);
       await withControl('z');
-      await rows();
-      assert.equal(await prompt(), `${shot}远`);
+      assert.deepEqual([await rows(), await prompt()], [all, `${shot}远`]);
       await withControl('z');
-      await rows();
-      assert.equal(await prompt(), shot);
+      assert.deepEqual([await rows(), await prompt()], [all, shot]);
       tell('in a shown shot, one undo brought back a removed picture, and the next one undid the typing before it');
     } finally {
       await close();

@@ -39,11 +39,6 @@ function dropLaterTextChanges(changes: MutationRecord[]): MutationRecord[] {
   return changes.filter(({ type, target }) => type !== 'characterData' || (!texts.has(target) && texts.add(target)));
 }
 
-/** A part of the editor that the program lists above the prompt, and redraws whenever the references have changed. */
-const isList = (node: Node) => node instanceof HTMLDivElement && node.getAttribute('contenteditable') === 'false';
-const isRedraw = ({ type, addedNodes, removedNodes }: MutationRecord) =>
-  type === 'childList' && [...addedNodes, ...removedNodes].every(isList);
-
 function revertChange({ type, target, oldValue, addedNodes, removedNodes, nextSibling }: MutationRecord): void {
   if (type === 'characterData') {
     (target as CharacterData).data = oldValue ?? '';
@@ -82,12 +77,6 @@ export function keepHistory(root: HTMLElement, changed: () => void = () => {}): 
     if (!changes.length && !switches.length) return;
     const now = Date.now();
     const last = undoable.at(-1);
-    if (!switches.length && changes.every(isRedraw)) {
-      // A step of its own would be undone, redrawn and undone again, and no undo would get past it.
-      last?.changes.push(...changes);
-      redoable.length = 0;
-      return changed();
-    }
     const goesOn = input && input === lastInput && (composing || now - lastChange < NEW_STEP_AFTER_MS) && !redoable.length;
     const after = caretNow();
     if (last && goesOn) {
