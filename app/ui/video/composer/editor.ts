@@ -67,7 +67,7 @@ export const clearUndoHistory = (): void => history?.forget();
 /** Resolves when no input method is composing: replacing the text earlier would interrupt it. */
 export const whenCompositionEnds = (): Promise<void> => history?.whenCompositionEnds() ?? Promise.resolve();
 
-export const changeComposerReferences = (change: () => void): void =>
+export const changeComposerReferences = (change: () => void, options?: Parameters<typeof changeReferences>[2]): void =>
   changeReferences(
     {
       root: editor(),
@@ -76,13 +76,15 @@ export const changeComposerReferences = (change: () => void): void =>
       write: ({ images, media }) => composer.set({ images, referenceMedia: media }),
     },
     change,
+    options,
   );
 
 export function clearPromptAndImages(): void {
-  changeComposerReferences(() => {
+  const clear = () => {
     editor()?.replaceChildren();
     composer.set({ images: [], referenceMedia: [] });
-  });
+  };
+  changeComposerReferences(clear, { beginsPrompt: true });
   const picker = element('fileInput');
   if (picker) picker.value = '';
   hideMention();

@@ -25,8 +25,15 @@ interface PromptEditor {
   write(references: { images: ReferenceImageItem[]; media: ReferenceMediaItem[] }): void;
 }
 
-/** Calls `change`, which removes or replaces references, and their tags in the prompt. One undo brings back both. */
-export function changeReferences({ root, history, read, write }: PromptEditor, change: () => void): void {
+/**
+ * Calls `change`, which removes or replaces references, and their tags in the prompt. One undo brings back both. References that
+ * have been added since then stay, unless the change begins a new prompt: then they belong to that one.
+ */
+export function changeReferences(
+  { root, history, read, write }: PromptEditor,
+  change: () => void,
+  { beginsPrompt = false } = {},
+): void {
   const copy = (): References => ({ images: [...read().images], media: [...read().media] });
   let to = copy();
   change();
@@ -34,13 +41,23 @@ export function changeReferences({ root, history, read, write }: PromptEditor, c
   // The pressed button may disappear now. Without the focus, the editor wouldn't get the keys for undo.
   if (root) focusEditor(root);
   const [before, after] = [to, from].map(({ images, media }) => [...images, ...media]);
-  if (before?.length === after?.length && before?.every((item, index) => item === after?.[index])) return;
+  const isSame = before?.length === after?.length && before?.every((item, index) => item === after?.[index]);
+  if (isSame && !beginsPrompt) return;
+  const renamed = new Map<ReferenceImageItem, string>();
   history?.include(() => {
+    if (beginsPrompt) from = copy();
     const images = exchange(read().images, from.images, to.images);
     const media = exchange(read().media, from.media, to.media);
-    // Prompts refer to pictures by name. A new picture may have got the name of one that comes back.
+    // Prompts refer to pictures by name. A new picture may have got the name of one that comes back. When that one goes again, the
+    // new one gets its name back, because the words that come next refer to it.
+    for (const [image, name] of renamed) image.name = name;
+    renamed.clear();
     const names = new Set(images.back.map(({ name }) => name));
-    for (const image of images.added) image.name = makeUniqueName(image.name, names);
+    for (const image of images.added) {
+      const { name } = image;
+      image.name = makeUniqueName(name, names);
+      if (image.name !== name) renamed.set(image, name);
+    }
     write({ images: [...images.back, ...images.added], media: [...media.back, ...media.added] });
     [from, to] = [to, from];
   });

@@ -30,12 +30,13 @@ export function restoreTask(task: VideoTaskRecord): void {
   }
   window.DaveduBatchRunner?.useComposer();
   let recorded = true;
-  changeComposerReferences(() => {
+  const restore = () => {
     recorded = restoreTaskReferences(task);
     restorePromptHtml(task.prompt);
     const root = editor();
     if (root) renderAutomationAudioBindings(task.prompt, root, composer.referenceMedia);
-  });
+  };
+  changeComposerReferences(restore, { beginsPrompt: true });
   const { options, count } = task;
   const now = controls();
   choose({
