@@ -74,6 +74,21 @@ test('the studio’s frame doesn’t change the prompt in the image page’s dra
   expect([composer.prompt, settings.choices]).toMatchObject(['写了一半', { ratio: '1:1', resolution: '2k' }]);
 });
 
+test('a prompt that was typed before the cloud said who is signed in is added to the project’s draft', async () => {
+  const world = await startWorld();
+  (await world.open()).composer.setPrompt('写了一半');
+  const failing = world.cloud.arm('refuse', { status: 502, match: { path: '/auth/me' }, times: 99 });
+  const { account, composer, projectChanged } = await world.open();
+  composer.setPrompt('雪夜');
+  failing.disarm();
+  await account.loadAccount();
+  expect(composer.prompt).toBe('雪夜');
+  projectChanged();
+  expect(composer.prompt).toBe('写了一半\n雪夜');
+  account.endSession();
+  expect(composer.prompt).toBe('');
+});
+
 test('the program can update while the studio’s frame still holds a batch that the image page has cleared', async () => {
   const world = await startWorld();
   const page = await world.open();

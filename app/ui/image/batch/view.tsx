@@ -25,7 +25,7 @@ export function BatchSource({ batch }: { batch: ImageBatchEditor }): VNode {
           fieldId="imagePromptFile"
           size="s"
           accept=".txt,text/plain"
-          disabled={locked}
+          disabled={locked || !batch.scope}
           onFiles={file => void batch.importFile(file)}
         >
           选择 TXT 文件

@@ -128,6 +128,8 @@ export class Composer {
 
   /** Call this while the session still has the old account. Otherwise the draft isn't saved. */
   leave(): void {
+    // Before the cloud has said who is signed in, there is no other account to leave.
+    if (!this.session.checked) return;
     this.saveImageProjectDraft();
     this.scope = null;
     this.prompt = '';
@@ -144,13 +146,15 @@ export class Composer {
   enterProject(projectId: string): void {
     const { settings, batch } = this.options;
     const { owner } = this.session;
+    /** What the user wrote before the page knew whose draft it belongs to. */
+    const early = this.scope?.owner ? '' : this.prompt;
     this.leave();
     this.referenceCopy?.remove();
     batch.setOwner(projectId && JSON.stringify([owner, projectId]));
     const draft = projectId ? storedObject(stored(storedKeys.imageProjectDraft(owner, projectId))) : {};
     const among = (values: string[], value: unknown, otherwise: string) =>
       values.find(one => one === stringOf(value)) ?? otherwise;
-    this.prompt = stringOf(draft.prompt);
+    this.prompt = [stringOf(draft.prompt), early].filter(Boolean).join('\n');
     this.slot.reference = settings.referencesAllowed ? usableReference(draft.referenceImage) : null;
     settings.choose({
       resolution: stringOf(draft.resolution) || '1k',
