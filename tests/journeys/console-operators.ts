@@ -60,6 +60,9 @@ async function sellTogether(app: App, page: Frame, other: Client): Promise<void>
 
   const provider = String((await entry(SOLD)).apiConfigId);
   await press(page, `[data-provider="${provider}"] .provider-name`);
+  await openModel(page, SOLD);
+  for (const _ of ['off', 'on']) await press(page, '#modelDurationPicker label', '5s');
+  // Nothing has changed, so no question comes.
   await openModel(page, WITHDRAWN);
   assert.equal((await other.send('DELETE', `/api/admin/models/${WITHDRAWN}`)).status, 200);
   await press(page, '#saveModelBtn');

@@ -115,8 +115,9 @@ export function Group({ legend, children, ...native }: GroupProps): VNode {
 export const unfoldWrongField = (event: Event): unknown =>
   (event.target as HTMLElement).closest('details')?.toggleAttribute('open', true);
 
-/** The list with the value added or removed. */
-export const withChoice = <Value,>(list: readonly Value[], value: Value, chosen: boolean): Value[] => [
-  ...list.filter(other => other !== value),
-  ...(chosen ? [value] : []),
-];
+/** The chosen values with one added or removed, in the order in which they are offered. */
+export const withChoice = <Value,>(
+  { offered, ticked }: { offered: readonly Value[]; ticked: readonly Value[] },
+  value: Value,
+  chosen: boolean,
+): Value[] => offered.filter(other => (other === value ? chosen : ticked.includes(other)));

@@ -16,6 +16,7 @@ export function createAnnouncementTab(admin: AdminConsole): ConsoleTab {
   let saving = false;
   let message: Message | null = null;
   const shown = () => edited ?? admin.data.announcement ?? EMPTY;
+  const isChanged = () => JSON.stringify(shown()) !== JSON.stringify(admin.data.announcement ?? EMPTY);
 
   function edit(change: Partial<Announcement>): void {
     edited = { ...shown(), ...change };
@@ -23,7 +24,7 @@ export function createAnnouncementTab(admin: AdminConsole): ConsoleTab {
   }
 
   async function clear(): Promise<void> {
-    if (!edited || (await mayDiscard())) edit(EMPTY);
+    if (!isChanged() || (await mayDiscard())) edit(EMPTY);
   }
 
   async function save(): Promise<void> {
@@ -57,7 +58,7 @@ export function createAnnouncementTab(admin: AdminConsole): ConsoleTab {
         <form
           class="admin-group announcement-form"
           aria-label="系统公告"
-          data-unsaved={String(edited !== null)}
+          data-unsaved={String(isChanged())}
           onSubmit={submitting(save)}
         >
           <p class="hint">

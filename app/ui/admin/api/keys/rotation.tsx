@@ -4,6 +4,7 @@ import { Failure, messageOf } from '../../../../rules/failure.ts';
 import type { UpstreamProvider } from '../../../../rules/video-models.ts';
 import { Button } from '../../../kit/design/button.tsx';
 import { Checkbox } from '../../../kit/design/checkbox.tsx';
+import { changesIn } from '../../../kit/design/dialog.tsx';
 import { done, failed, Group } from '../../forms/controls.tsx';
 import type { AdminConsole } from '../../frame/console.ts';
 import { type Message, StatusLine } from '../../frame/parts.tsx';
@@ -33,7 +34,7 @@ const protectionOf = (policy: KeyRotationPolicy) =>
 export function createRotation(admin: AdminConsole, provider: UpstreamProvider) {
   let policy: KeyRotationPolicy | null = null;
   let running = false;
-  let unsaved = false;
+  let isChanged = () => false;
   let message: Message | null = null;
 
   async function send(options?: ConsoleRequestOptions): Promise<string> {
@@ -44,7 +45,7 @@ export function createRotation(admin: AdminConsole, provider: UpstreamProvider) 
       if (reply.supported !== true || reply.waitSeconds !== WAIT_SECONDS || !Array.isArray(reply.models))
         throw new Failure('云端尚未支持新规则');
       policy = reply;
-      unsaved = false;
+      isChanged = changesIn(reply);
       return statusOf(reply);
     } finally {
       running = false;
@@ -52,7 +53,7 @@ export function createRotation(admin: AdminConsole, provider: UpstreamProvider) 
   }
 
   async function read(): Promise<void> {
-    if (running || unsaved) return;
+    if (running || isChanged()) return;
     try {
       message = { text: await send() };
     } catch {
@@ -75,8 +76,7 @@ export function createRotation(admin: AdminConsole, provider: UpstreamProvider) 
 
   function choose(model: { selected: boolean }, selected: boolean): void {
     model.selected = selected;
-    unsaved = true;
-    message = { text: '选择尚未保存。' };
+    message = { text: isChanged() ? '选择尚未保存。' : '' };
     admin.redraw();
   }
 
@@ -111,5 +111,5 @@ export function createRotation(admin: AdminConsole, provider: UpstreamProvider) 
     </section>
   );
 
-  return { View, read, unsaved: () => unsaved };
+  return { View, read, unsaved: () => isChanged() };
 }

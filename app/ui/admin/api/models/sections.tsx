@@ -124,7 +124,7 @@ export function Durations({ page, draft, tell }: SectionProps & { tell(message: 
       </div>
       <div class="duration-choices">
         {offered.map(seconds => (
-          <Checkbox key={seconds} checked={ticked.includes(seconds)} onChange={on => tick(withChoice(ticked, seconds, on))}>
+          <Checkbox key={seconds} checked={ticked.includes(seconds)} onChange={on => tick(withChoice(durations, seconds, on))}>
             {`${seconds}s`}
           </Checkbox>
         ))}
@@ -191,7 +191,7 @@ export function Capabilities(props: SectionProps & { changed(name: keyof ModelDr
   const { check } = controlsOf(page, draft);
   const { offered, ticked } = draft.ratios;
   const tick = (ratio: string, on: boolean) => {
-    draft.ratios = { offered, ticked: withChoice(ticked, ratio, on), own: true };
+    draft.ratios = { offered, ticked: withChoice(draft.ratios, ratio, on), own: true };
     page.redraw();
   };
   const setLimit = (name: (typeof LIMITS)[number][0], value: string) => {
