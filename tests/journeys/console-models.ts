@@ -203,6 +203,10 @@ async function watchBalance(app: App): Promise<void> {
   await press(page, '.platform button', '设置');
   await checkRefusal(app, page, { '[name=origin]': 'https://elsewhere.example' }, 'dialog [type=submit]', '请重新填写查询凭据');
   await assertNoKeyIn(page);
+  // The page can't be left while the dialog has unsaved changes.
+  await press(page, '#platformDialog button', '取消');
+  await press(page, '[data-answer="accept"]');
+  await page.waitForSelector('dialog[open]', { hidden: true });
 }
 
 async function openPicker(app: App): Promise<Frame> {

@@ -47,6 +47,10 @@ async function sellTogether(app: App, page: Frame, other: Client): Promise<void>
   await enter(page, '[name=name]', '远山视频');
   await press(page, '#saveApiBtn');
   await shows(page, '#providerNotice', 'Provider“远山视频”已添加。');
+  await press(page, '[data-provider="5"] [data-action=edit]');
+  await enter(page, '#providerEditDialog [name=models_path]', '/v1/models');
+  await press(page, '#providerEditDialog [type=submit]');
+  await gone(page, '#providerEditDialog');
 
   await press(page, '#modelForm > summary');
   await enter(page, '#modelNameInput', '远山一号');

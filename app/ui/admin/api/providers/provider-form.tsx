@@ -3,7 +3,7 @@ import type { VNode } from 'preact';
 import { Failure } from '../../../../rules/failure.ts';
 import type { UpstreamProvider } from '../../../../rules/video-models.ts';
 import { Button } from '../../../kit/design/button.tsx';
-import { changesIn } from '../../../kit/design/dialog.tsx';
+import { changesIn, type OpenDialog } from '../../../kit/design/dialog.tsx';
 import { controlsOf, failed, Group, unfoldWrongField } from '../../forms/controls.tsx';
 import { creationIn } from '../../forms/creation.ts';
 import type { AdminConsole } from '../../frame/console.ts';
@@ -82,23 +82,22 @@ const ACTIVATIONS = {
 
 interface Entry {
   draft: ProviderDraft;
+  isChanged(): boolean;
   creation: ReturnType<typeof creationIn<UpstreamProvider>>;
   advancedOpen: boolean;
   saving: boolean;
   message: Message | null;
 }
 
-const entryOf = (admin: AdminConsole, stored?: UpstreamProvider): Entry => ({
-  draft: providerDraftOf(stored),
-  creation: creationIn({
+function entryOf(admin: AdminConsole, stored?: UpstreamProvider): Entry {
+  const draft = providerDraftOf(stored);
+  const creation = creationIn({
     known: () => admin.data.apis,
     read: () => admin.data.readProviders(),
-    nameOf: ({ name, apiBaseUrl }) => ({ name, address: apiBaseUrl }),
-  }),
-  advancedOpen: false,
-  saving: false,
-  message: null,
-});
+    nameOf: ({ name, apiBaseUrl }: UpstreamProvider) => ({ name, address: apiBaseUrl }),
+  });
+  return { draft, isChanged: changesIn(draft), creation, advancedOpen: false, saving: false, message: null };
+}
 
 interface FormProps {
   admin: AdminConsole;
@@ -176,7 +175,7 @@ export function createProviderForm(admin: AdminConsole, saved: (provider: Upstre
   let open = false;
   let editing = false;
 
-  async function save(entry: Entry, form: { open: boolean; close(): void }): Promise<void> {
+  async function save(entry: Entry, form: Pick<OpenDialog, 'open' | 'finish'>): Promise<void> {
     if (entry.saving) return;
     const { stored } = entry.draft;
     entry.saving = true;
@@ -193,7 +192,7 @@ export function createProviderForm(admin: AdminConsole, saved: (provider: Upstre
       };
       const api = await (stored ? send(stored) : entry.creation.save({ name: json.name, address: json.apiBaseUrl }, send));
       updateProviderList(admin, api);
-      form.close();
+      form.finish();
       saved(api, `Provider“${api.name}”已${stored ? '保存' : '添加'}。`);
     } catch (error) {
       entry.message = { ...failed(error), verbatim: true };
@@ -208,7 +207,7 @@ export function createProviderForm(admin: AdminConsole, saved: (provider: Upstre
     get open() {
       return open;
     },
-    close() {
+    finish() {
       fresh = entryOf(admin);
       open = false;
     },
@@ -221,7 +220,7 @@ export function createProviderForm(admin: AdminConsole, saved: (provider: Upstre
       id: 'providerEditDialog',
       class: 'wide',
       dismiss: 'escape',
-      unsaved: changesIn(entry.draft),
+      unsaved: entry.isChanged,
       content: close => ({
         title: '编辑 Provider',
         line: 'API Key 留空保持原值，填写后用于新任务；技术字段收在高级设置中。',
@@ -240,7 +239,14 @@ export function createProviderForm(admin: AdminConsole, saved: (provider: Upstre
   }
 
   const View = (): VNode => (
-    <Fold id="providerForm" class="card" title="新增 Provider" open={open} onToggle={toggle}>
+    <Fold
+      id="providerForm"
+      class="card"
+      title="新增 Provider"
+      open={open}
+      onToggle={toggle}
+      data-unsaved={String(fresh.isChanged())}
+    >
       {open && !editing && <ProviderForm admin={admin} entry={fresh} save={() => save(fresh, fold)} />}
     </Fold>
   );

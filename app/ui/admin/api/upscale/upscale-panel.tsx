@@ -133,9 +133,10 @@ export function createUpscalePanel(admin: AdminConsole) {
     admin.redraw();
   }
 
+  const isChanged = () => JSON.stringify(draft) !== JSON.stringify(draftOf(saved));
+
   async function reload(): Promise<void> {
-    const isChanged = JSON.stringify(draft) !== JSON.stringify(draftOf(saved));
-    if (!isChanged || (await mayDiscard())) await load();
+    if (!isChanged() || (await mayDiscard())) await load();
   }
 
   async function save(): Promise<void> {
@@ -265,7 +266,7 @@ export function createUpscalePanel(admin: AdminConsole) {
   function Form(): VNode {
     const { text, secret, select, check } = controls();
     return (
-      <form class="long-form" onSubmit={submitting(save)}>
+      <form class="long-form" data-unsaved={String(isChanged())} onSubmit={submitting(save)}>
         <Group disabled={running}>
           <p class="hint">
             {
