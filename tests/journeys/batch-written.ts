@@ -11,7 +11,6 @@ import {
   POST,
   press,
   says,
-  storedBatch,
   uploadDocument,
 } from '../batch-page.ts';
 import type { App } from '../harness.ts';
@@ -65,7 +64,6 @@ export default {
     await holdCountdown(page);
     await press(page, '.status-failed .task-regenerate');
     await writeOverShot(app, page, '灯灭了。');
-    await app.until(async () => (await storedBatch(page)).shots[0]?.text.endsWith('灯灭了。') === true);
     await app.quit();
     await app.start();
     page = await enterProject(app);
@@ -81,7 +79,7 @@ export default {
       ['斗笠客推门而入。雨停了。', last, last],
     );
     tell(
-      'the failed shot was made again from its card and edited; after a restart that edit was sent, and sent again in a retry',
+      'the failed shot was made again from its card and edited just before the program was closed; that edit was sent, and sent again in a retry',
     );
   },
 } satisfies Journey;

@@ -1,7 +1,7 @@
 // The stored records of batches: one for each account and project, and one control record for each batch.
 import type { ChosenAsset, VoiceRoles } from '../../planning/binding-plan.ts';
 import { BATCH_ID_PREFIX } from '../../tasks/batch-references.ts';
-import type { StyleRef, TaskOptions } from '../../tasks/record.ts';
+import type { StyleRef, TaskOptions, VideoTaskRecord } from '../../tasks/record.ts';
 import type { MarkerPosition } from '../splitting/by-markers.ts';
 import type { SplitShot } from '../splitting/document.ts';
 
@@ -17,9 +17,15 @@ export interface BatchShot extends SplitShot {
   preparationError?: string;
   /** What the shot had before the user's first change of its text or assets. */
   original?: ShotContent;
+  /** The user's last edit of the waiting task. The task list is stored later: if the page closes before, only the shot has it. */
+  taskEdit?: TaskEdit;
 }
 
 type ShotContent = Pick<BatchShot, 'text' | 'selection'>;
+type TaskEdit = Pick<
+  VideoTaskRecord,
+  'localId' | 'prompt' | 'requestPrompt' | 'fixedPrompt' | 'images' | 'media' | 'automationReferences'
+>;
 
 export interface BatchSettings {
   model: string;

@@ -106,8 +106,8 @@ function mergeAllEdits(own: BatchRecord, other: BatchRecord, before: BatchRecord
   mergeEdits(own, other, before, ['source', 'fileLabel', 'studioTransferId', 'dirty']);
   mergeEdits(own, other, before, ['startMarker', 'endMarker', 'markerPosition', 'rulesBefore']);
   const [others, earlier] = [other, before].map(batch => new Map(batch?.shots.map(shot => [shot.id, shot])));
-  for (const shot of own.shots)
-    mergeEdits(shot, others?.get(shot.id) ?? shot, earlier?.get(shot.id), ['text', 'selection', 'original', 'styleRef']);
+  const fields = ['text', 'selection', 'original', 'taskEdit', 'styleRef'] as const;
+  for (const shot of own.shots) mergeEdits(shot, others?.get(shot.id) ?? shot, earlier?.get(shot.id), fields);
 }
 
 const shotIds = (batch: BatchRecord) => batch.shots.map(({ id }) => id).join();

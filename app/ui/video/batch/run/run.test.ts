@@ -172,7 +172,7 @@ test.each([
   await vi.waitFor(() => expect(taskList.tasks.map(({ status }) => status)).toEqual(statuses));
 });
 
-test('an edit in the composer changes the shot, even before the shot is linked to its task', () => {
+test('an edit in the composer changes the shot, even before the shot is linked to its task, and reaches the task after a restart', async () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   projectEditor.set({ projectEditorScope: { owner: 'demo', projectId: '' } });
   const batch: BatchRecord = { ...freshBatch('demo', '', SETTINGS), shots: structuredClone(SHOTS) };
@@ -182,9 +182,14 @@ test('an edit in the composer changes the shot, even before the shot is linked t
   const automationReferences = { batchId: batch.id, contextId: batch.id, bindingVersion: 2, policyVersion: 1, shotIndex: 2 };
   const task = { localId: 'new', status: 'queued', projectId: '', options: {}, images: [], media: [], automationReferences };
   taskList.set({ tasks: [task as unknown as VideoTaskRecord] });
+  const restored = structuredClone(taskList.tasks);
   const run = new BatchRun(session, () => {});
   run['commitComposerTask'](taskList.tasks[0]!, { prompt: '雪停了', fixedPrompt: '', images: [], media: [] });
   expect(new StoredBatch(batch).batch.shots.map(({ text }) => text)).toEqual(['雨', '雪停了']);
+
+  taskList.set({ tasks: restored });
+  new BatchRun(new BatchSession(), () => {}).hasToReread(batch.id);
+  await vi.waitFor(() => expect(taskList.tasks[0]).toMatchObject({ prompt: '雪停了', requestPrompt: '雪停了' }));
 });
 
 test('a shot loses its given-up task only after the task list has been read', () => {

@@ -24,7 +24,14 @@ import { batchIdOf } from '../../tasks/batch-references.ts';
 import { flushTaskPersistence, persistTaskList } from '../../tasks/entries.ts';
 import { claimTask, isClaimed, keysOfOtherPages, releaseTask } from '../../tasks/ownership.ts';
 import { dropDeletedTask } from '../../tasks/polling.ts';
-import type { AutomationReferences, ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../../tasks/record.ts';
+import {
+  type AutomationReferences,
+  type ReferenceImageItem,
+  type ReferenceMediaItem,
+  serializableTaskImages,
+  serializableTaskMedia,
+  type VideoTaskRecord,
+} from '../../tasks/record.ts';
 import { readShotsOfOtherPages } from '../../tasks/restore.ts';
 import { taskList } from '../../tasks/state.ts';
 import {
@@ -188,7 +195,11 @@ export class BatchRun {
     const isHeld = (task: VideoTaskRecord) => held.some(keys => keys?.has(task.idempotencyKey));
     if (!taskList.tasks.some(task => task.status === 'queued' && batchIdOf(task) === batchId && isHeld(task))) read.add(batchId);
     for (const task of taskList.tasks) {
-      if (task.status !== 'queued' || batchIdOf(task) !== batchId || !this.gate.isGivenUp(task)) continue;
+      if (task.status !== 'queued' || batchIdOf(task) !== batchId) continue;
+      if (!this.gate.isGivenUp(task)) {
+        this.restoreEdit(task);
+        continue;
+      }
       if (this.gate.isDeleted(task)) {
         dropDeletedTask(task);
         continue;
@@ -198,6 +209,17 @@ export class BatchRun {
       persistTaskList();
     }
     processTaskQueue();
+  }
+
+  /** Gives a waiting task the user's last edit if the page was closed before the task list was stored with it. */
+  private restoreEdit(task: VideoTaskRecord): void {
+    const { shots } = this.storedBatch(task.projectId).batch;
+    const edit = shots.find(({ taskEdit }) => taskEdit?.localId === task.localId)?.taskEdit;
+    const contentOf = ({ automationReferences, fixedPrompt = '' }: typeof task | NonNullable<typeof edit>) =>
+      JSON.stringify([automationReferences?.reviewFingerprint, fixedPrompt]);
+    if (!edit || contentOf(edit) === contentOf(task)) return;
+    taskList.update(task, edit);
+    persistTaskList();
   }
 
   waitingStatus(task: VideoTaskRecord): TaskPresentation {
@@ -426,6 +448,9 @@ export class BatchRun {
     );
     if (shot) {
       editShot(shot, { text: prompt, selection: bindings.map(({ assetId, name }) => ({ assetId, name })) });
+      const { localId, requestPrompt } = edited;
+      const sent = { images: serializableTaskImages(edited.images), media: serializableTaskMedia(edited.media) };
+      shot.taskEdit = { localId, prompt, requestPrompt, fixedPrompt, automationReferences, ...sent };
       stored.save();
     }
     Object.assign(task, edited);
