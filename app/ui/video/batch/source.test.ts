@@ -77,3 +77,19 @@ test('a batch can run again when its markers are changed back, but not if anothe
   await source.importFiles([new File(['雪'], '新.txt')]);
   expect(['始', '始x', '始'].map(isDirtyWith)).toEqual([true, true, true]);
 });
+
+test('another text asks before it stops changed shots from running, and its split doesn’t ask again', async () => {
+  const { session, source } = openPage({});
+  new ShotReview(session, {} as BatchRun).setText(session.batch!.shots[0]!, '改过');
+  const asked = vi.mocked(siteConfirm).mockReset().mockResolvedValueOnce(false).mockResolvedValue(true);
+  const upload = async () => {
+    await source.importFiles([new File(['始\n雪\n终'], '新.txt')]);
+    return [session.batch?.dirty, asked.mock.calls.length];
+  };
+  expect([await upload(), await upload()]).toEqual([
+    [false, 1],
+    [true, 2],
+  ]);
+  await source.analyze();
+  expect([session.batch?.shots[0]?.text.includes('雪'), asked.mock.calls.length]).toEqual([true, 2]);
+});

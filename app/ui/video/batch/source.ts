@@ -97,8 +97,7 @@ export class BatchSource {
 
   async importFiles(files: readonly File[]): Promise<void> {
     const { session } = this;
-    const question = (batch: BatchRecord) =>
-      hasTasks(batch) ? batchReplacementMessage : files.every(isJson) ? replacementQuestion(batch) : '';
+    const question = (batch: BatchRecord) => (hasTasks(batch) ? batchReplacementMessage : replacementQuestion(batch));
     if (!files.length || !(await this.confirmedBatch(question))) return;
     await session.act(async (batch, isWanted) => {
       session.say(`正在读取 ${files.length} 个提示词文件…`);
@@ -114,7 +113,8 @@ export class BatchSource {
       session.sync();
       const { execution: _execution, studioTransferId: _transfer, ...base } = hasTasks(batch) ? emptyBatchDraft(batch) : batch;
       const fileLabel = files.map(({ name }) => name).join('、');
-      const shots = structured ?? base.shots;
+      // The user has just agreed to lose the changes, so the split of the new text doesn't ask again.
+      const shots = structured ?? base.shots.map(({ original: _original, ...shot }) => shot);
       session.replace({ ...base, id: idForNewShots(base), source, fileLabel, dirty: !structured, rulesBefore: undefined, shots });
       if (!structured)
         return session.say(`已读取 ${files.length} 个文件。请选择 AI 识别分镜，或填写首尾标记后手动切分。`, 'answer');
