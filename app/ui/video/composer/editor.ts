@@ -64,6 +64,8 @@ let history: EditHistory | undefined;
 
 /** Called when the editor's text is replaced, so that undo can't bring back the text of another project or shot. */
 export const clearUndoHistory = (): void => history?.forget();
+/** Returns a function that brings back the present history. Call it when the editor holds the same nodes again. */
+export const holdUndoHistory = (): (() => void) => history?.hold() ?? (() => {});
 /** Resolves when no input method is composing: replacing the text earlier would interrupt it. */
 export const whenCompositionEnds = (): Promise<void> => history?.whenCompositionEnds() ?? Promise.resolve();
 

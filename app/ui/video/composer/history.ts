@@ -19,6 +19,8 @@ interface Step {
 export interface EditHistory {
   /** Clears the history, because the editor now holds something else. */
   forget(): void;
+  /** Returns a function that brings back the present history. Call it when the editor holds the same nodes again. */
+  hold(): () => void;
   /**
    * Adds a change outside the editor to the step of the program's latest change. `switchBack` must undo the change when it is
    * called first, make it again when it is called next, and so on.
@@ -155,6 +157,15 @@ export function keepHistory(root: HTMLElement, changed: () => void = () => {}): 
       observer.takeRecords();
       undoable.length = redoable.length = 0;
       lastInput = '';
+    },
+    hold() {
+      note(observer.takeRecords());
+      const [held, heldRedoable] = [[...undoable], [...redoable]];
+      return () => {
+        this.forget();
+        undoable.push(...held);
+        redoable.push(...heldRedoable);
+      };
     },
     include: switchBack => note(observer.takeRecords(), [switchBack]),
     whenCompositionEnds: () =>

@@ -1,7 +1,7 @@
 // Puts a shot into the composer, reads it back, and restores the user's own content.
 import { placeCaretAtEnd } from '../../composer/caret.ts';
 import { currentFixedPrompt, fixedPromptInput } from '../../composer/drafts.ts';
-import { clearUndoHistory } from '../../composer/editor.ts';
+import { clearUndoHistory, holdUndoHistory } from '../../composer/editor.ts';
 import { appendPlainTextWithBreaksTo } from '../../composer/helpers.ts';
 import { hideMention } from '../../composer/mention.tsx';
 import { exportPromptFromEditor } from '../../composer/prompt-text.ts';
@@ -138,6 +138,7 @@ const stateOf = (select: HTMLSelectElement) => ({ options: [...select.options], 
 export class HeldComposer {
   private readonly nodes = [...(editor()?.childNodes ?? [])];
   private readonly lists = { fixedPrompt: currentFixedPrompt(), images: composer.images, media: composer.referenceMedia };
+  private readonly bringBackHistory = holdUndoHistory();
   private readonly ratio = videoModels.selectedRatio;
   private readonly selects = new Map(optionSelects().map(select => [select, stateOf(select)]));
 
@@ -165,6 +166,7 @@ export class HeldComposer {
     showLists(this.lists);
     editor()?.replaceChildren(...this.nodes);
     redraw();
+    this.bringBackHistory();
     moveCaretToEnd();
   }
 }
