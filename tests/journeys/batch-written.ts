@@ -1,5 +1,6 @@
 // A user's edit of a shot in the composer stays in the shot, even after a change of project, a restart or a retry.
 import assert from 'node:assert/strict';
+import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
 import {
   chooseModel,
@@ -13,6 +14,7 @@ import {
   says,
   uploadDocument,
 } from '../batch-page.ts';
+import { dropFiles } from '../drop-files.ts';
 import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 
@@ -63,7 +65,11 @@ export default {
     await press(page, '#batchClose');
     await holdCountdown(page);
     await press(page, '.status-failed .task-regenerate');
-    await writeOverShot(app, page, '灯灭了。');
+    await writeOverShot(app, page, '灯');
+    app.cloud.arm('refuse', { match: { path: '/api/upload-image' }, status: 400 });
+    await dropFiles(app.page, page, '#editor', [join(import.meta.dirname, '../../cloud/media/lamp.jpg')]);
+    await page.waitForSelector('#imageList .failed');
+    await app.page.keyboard.type('灭了。');
     await app.quit();
     await app.start();
     page = await enterProject(app);
@@ -79,7 +85,7 @@ export default {
       ['斗笠客推门而入。雨停了。', last, last],
     );
     tell(
-      'the failed shot was made again from its card and edited just before the program was closed; that edit was sent, and sent again in a retry',
+      'the failed shot was made again from its card and edited beside a refused picture just before the program was closed; that edit was sent, and sent again in a retry',
     );
   },
 } satisfies Journey;

@@ -12,6 +12,7 @@ import { currentGenerationProjectId } from '../../project.ts';
 import { setStatus } from '../../status-line.ts';
 import { cloudAccess } from '../../submit/batch/obstacles.ts';
 import { followsUnsentShot } from '../../submit/batch/pacing.ts';
+import { isUploaded } from '../../submit/batch/references.ts';
 import { availableProcessingSlots, capacityWaitMs } from '../../submit/queue.ts';
 import { taskIsActive } from '../../tasks/activity.ts';
 import { batchIdOf } from '../../tasks/batch-references.ts';
@@ -302,6 +303,20 @@ export class BatchSubmitPreview {
       this.flush();
     } catch {
       // The user is told what is wrong when they resume the run.
+      this.saveSendable(shown);
+    }
+  }
+
+  /** Stores an edit without the references that aren't uploaded. If the program is closed now, at least the new text is kept. */
+  private saveSendable(shown: ShownShot): void {
+    const value = readComposer();
+    const [images, media] = [value.images.filter(isUploaded), value.media.filter(isUploaded)];
+    try {
+      this.host.commit(shown.task, { ...value, images, media });
+      // The task no longer holds the value that it had when it was shown.
+      shown.signature = '';
+    } catch {
+      // The task keeps what it had.
     }
   }
 
@@ -334,7 +349,8 @@ export class BatchSubmitPreview {
     shown.focus.restore();
   }
 
-  private keepEdit({ task, signature }: ShownShot): void {
+  private keepEdit(shown: ShownShot): void {
+    const { task, signature } = shown;
     const value = readComposer();
     if (signatureOf(value) === signature) return;
     this.pendingEdits.set(task.localId, value);
@@ -343,6 +359,7 @@ export class BatchSubmitPreview {
       this.flush();
     } catch {
       // The edit stays in `pendingEdits` until the shot is shown again.
+      this.saveSendable(shown);
     }
   }
 }
