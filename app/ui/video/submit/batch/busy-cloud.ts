@@ -13,11 +13,13 @@ interface Shot {
   options: { model?: string };
   images?: readonly { assetId?: string }[];
   media?: readonly { assetId?: string }[];
+  isBeingLookedUp?: boolean;
 }
 
 interface Refusals {
   first: number;
   last: number;
+  count: number;
   /** Whether the cloud has accepted another shot since the first refusal. */
   othersPass: boolean;
 }
@@ -28,8 +30,9 @@ const ANY = '';
 
 /** A refused shot waits at least this long before it is tried again. */
 const RETRY_MS = 30_000;
-/** A shot that has been refused for this long fails if the cloud takes others. */
+/** A shot that has been refused for this long, and so often, fails if the cloud takes others. */
 const PATIENCE_MS = 45_000;
+const MIN_REFUSALS = 4;
 
 /** After this time without any accepted shot, all shots wait after each refusal. */
 const ALL_TRY_MS = 20_000;
@@ -47,7 +50,9 @@ function noteRefusal(name: string): Refusals {
   const known = refused.get(name);
   // Begin anew after a long time without a refusal, and after the clock was set back.
   const isRecent = known && now >= known.last && now - known.last < BUSY_PATIENCE_MS;
-  const refusals = isRecent ? { ...known, last: now } : { first: now, last: now, othersPass: false };
+  const refusals = isRecent
+    ? { ...known, last: now, count: known.count + 1 }
+    : { first: now, last: now, count: 1, othersPass: false };
   refused.set(name, refusals);
   return refusals;
 }
@@ -80,9 +85,17 @@ export function mayTryAgain(shot: Shot, error: unknown): boolean {
   if (!isRefusalOfBusyCloud(error)) return false;
   const { assetId, referenceIndex } = factsOf(error);
   const place = nameOf(shot.automationReferences);
+  if (shot.isBeingLookedUp) {
+    // Another page may have sent the shot, so it must not get another task. And no model has refused it yet.
+    refused.delete(place);
+    noteRefusal(place);
+    return true;
+  }
   const isReference = Boolean(referenceIndex);
   const suspects = [place, isReference ? assetId : shot.options.model].flatMap(name => (name ? noteRefusal(name) : []));
-  const isAtFault = suspects.some(({ first, last, othersPass }) => othersPass && last - first > PATIENCE_MS);
+  const isAtFault = suspects.some(
+    ({ first, last, count, othersPass }) => othersPass && count >= MIN_REFUSALS && last - first > PATIENCE_MS,
+  );
   const { first, last } = noteRefusal(ANY);
   const busyMs = last - first;
   if (!busyMs) busyPatienceMs = BUSY_PATIENCE_MS;

@@ -335,6 +335,24 @@ test('a cloud that is too busy for hours costs only a few shots', async () => {
   expect(statuses(page).filter(status => status === 'succeed')).toHaveLength(15);
 });
 
+test('a shot that the cloud refuses three times while it takes others is still sent', async () => {
+  const world = await createWorld();
+  const page = await openPage(world);
+  const { fetch } = world.person;
+  let refusals = 0;
+  world.person.fetch = async (input, init) => {
+    const isRefused = refusals < 3 && input instanceof Request && (await input.clone().text()).includes('雨停了');
+    return isRefused ? refuse(++refusals && 429)() : fetch(input, init);
+  };
+  const shot = queueShot(page, '雨停了。');
+  for (let second = 0; second < 120; second += 20) {
+    queueShot(page);
+    await page.passTime(20_000);
+  }
+  await page.passTime(MINUTE);
+  expect([shot.status, refusals]).toEqual(['succeed', 3]);
+});
+
 test('if the cloud always refuses one model and takes another, the shots of the first model fail at once', async () => {
   const world = await createWorld();
   const page = await openPage(world);
@@ -344,6 +362,7 @@ test('if the cloud always refuses one model and takes another, the shots of the 
     const isRefused = input instanceof Request && input.method === 'POST' && (await input.clone().text()).includes(model);
     return isRefused ? refuse(500)() : fetch(input, init);
   };
+  for (let shot = 0; shot < 3; shot++) queueShot(page);
   await page.passTime(MINUTE);
   queueShot(page, undefined, undefined, 1);
   await page.passTime(5000);
@@ -367,6 +386,20 @@ test.each([
   expect(task.status).toBe(meanwhile);
   join();
   await page.passTime(MINUTE);
+  expect([task.status, world.cloud.log.find(POST).length]).toEqual(['succeed', 1]);
+});
+
+test('a shot from before a restart is never given up because the cloud refuses to look it up', async () => {
+  const world = await createWorld();
+  const page = await openPage(world, false);
+  const task = queueShot(page);
+  page.ownership.releaseTask(task);
+  const join = cutOff(world, '/api/user/video-submission', refuse(503));
+  release(page);
+  await page.passTime(15 * MINUTE);
+  expect(['queued', 'submitting']).toContain(task.status);
+  join();
+  await page.passTime(2 * MINUTE);
   expect([task.status, world.cloud.log.find(POST).length]).toEqual(['succeed', 1]);
 });
 
