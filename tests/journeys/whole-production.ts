@@ -189,8 +189,11 @@ async function readBill(app: App, { press }: Steps) {
 async function signInAsOperator(app: App, { press, type }: Steps): Promise<void> {
   const host = app.page.mainFrame();
   await press(host, '账户与服务');
-  await press(await app.frame('video'), '个人账户');
-  await press(await app.frame('video'), '退出登录');
+  const video = await app.frame('video');
+  await press(video, '个人账户');
+  await press(video, '退出登录');
+  // The clips are still open in automatic editing.
+  await video.locator('#siteConfirmDialog [data-answer="accept"]').click();
   // The workspace reloads after signing out, and its frames are missing for a moment.
   const isAsked = async () => Boolean(await (await app.frame('video')).$('#authUsernameInput:focus'));
   await app.until(() => isAsked().catch(() => false));

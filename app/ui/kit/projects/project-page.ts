@@ -1,7 +1,7 @@
 // For a page whose address names a project: finds out who is signed in, and selects the project.
 import { Failure } from '../../../rules/failure.ts';
 import type { LocalProject } from '../contracts/projects.ts';
-import { isOffline, request } from '../request.ts';
+import { request } from '../request.ts';
 
 interface SignedInUser {
   username: string;
@@ -14,7 +14,8 @@ export async function readUser(): Promise<SignedInUser | null> {
   const asked = request<Reply>('/auth/me', { timeoutMs: 15_000, retryReads: true });
   const { user }: Reply = await asked.catch(error => {
     if (error.status === 401 || error.status === 403) return {};
-    throw isOffline(error) ? error : new Failure('云端暂时没有响应，请稍后重试', { cause: error });
+    // Without a connection, the desktop program has answered, and says why.
+    throw error.code === 'desktop_network_error' ? error : new Failure('云端暂时没有响应，请稍后重试', { cause: error });
   });
   return user?.username ? { ...user, username: user.username } : null;
 }

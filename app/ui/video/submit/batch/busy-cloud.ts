@@ -48,7 +48,7 @@ const nameOf = (place: Place) => `${place?.batchId} ${place?.shotIndex}`;
 function noteRefusal(name: string): Refusals {
   const now = Date.now();
   const known = refused.get(name);
-  // Begin anew after a long time without a refusal, and after the clock was set back.
+  // Start again after a long time without a refusal, and after the clock was set back.
   const isRecent = known && now >= known.last && now - known.last < BUSY_PATIENCE_MS;
   const refusals = isRecent
     ? { ...known, last: now, count: known.count + 1 }
