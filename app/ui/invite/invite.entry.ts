@@ -9,7 +9,7 @@ async function download(address: string): Promise<string> {
     Object.assign(document.createElement('a'), { href: address, download: '' }).click();
     return '下载已开始。安装后打开客户端注册即可。';
   } catch {
-    return '网络连接中断，下载尚未开始，请检查网络后重试。';
+    return '下载暂不可用，请稍后重试。';
   }
 }
 

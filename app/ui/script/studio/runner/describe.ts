@@ -59,11 +59,14 @@ async function mayReplace(episode: StudioEpisode, targets: StudioShot[], { shot,
   if (plan) return true;
   if (shot)
     return Boolean(shot.request) || !studioShotDescription(shot, episode) || siteConfirm('生成新的分镜描述并替换当前内容？');
-  if (!targets.some(each => !each.request && studioShotDescription(each, episode))) return true;
+  const replaced = targets.filter(each => !each.request && studioShotDescription(each, episode));
+  if (!replaced.length) return true;
   return siteConfirm({
     variant: 'notice',
     title: `生成 ${targets.length} 镜描述？`,
-    description: '待生成镜头中包含手动编辑或导入的内容，生成结果会替换对应描述。剧本原文保持。',
+    description: replaced.some(each => each.edited)
+      ? '待生成镜头中包含手动编辑的内容，生成结果会替换对应描述。剧本原文保持。'
+      : '待生成镜头中包含导入的描述，生成结果会替换对应描述。剧本原文保持。',
     confirmText: '生成描述',
   });
 }
