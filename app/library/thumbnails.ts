@@ -6,6 +6,7 @@ import { execFile, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { loadSharp } from '../disk/sharp.ts';
 import { Failure } from '../rules/failure.ts';
 import { pool, serial, shared } from '../rules/queue.ts';
 
@@ -22,13 +23,6 @@ const LIMITS = {
   edge: 320,
   frameBytes: 1 << 20,
   frameMs: 8000,
-};
-
-/** Loads `sharp` only for the first preview, so that the program starts even where `sharp` doesn't work. */
-const loadSharp = async () => {
-  const { default: sharp } = await import('sharp');
-  sharp.cache(false); // it would keep files open, and Windows can't move an open file
-  return sharp;
 };
 
 const bundled = (): Promise<string> =>

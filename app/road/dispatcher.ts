@@ -11,6 +11,7 @@ import type { AccountOwner } from './account-owner.ts';
 import { identifyRequest } from './device-id.ts';
 import type { ConnectionDiagnostics } from './diagnostics.ts';
 import { allowChanges, type Fetch } from './fetch.ts';
+import { withUprightPhoto } from './upright-photos.ts';
 
 /** Returns the reply to a request, or nothing if another layer must answer it. */
 type Answer = (request: Request) => Promise<Response | null | undefined>;
@@ -32,9 +33,13 @@ interface NetworkFetchOptions {
   upstreamNetworkFetch: Fetch;
 }
 
-/** Sends requests to the cloud, with this computer's identifier. Requests of pages pass `createDispatcher` first. */
+/**
+ * Sends requests to the cloud, with this computer's identifier, and with upright photos. Requests of pages pass `createDispatcher`
+ * first.
+ */
 export function createNetworkFetch({ origin, demo, upstreamNetworkFetch }: NetworkFetchOptions): Fetch {
-  return demo ? upstreamNetworkFetch : async request => upstreamNetworkFetch(await identifyRequest(request, origin));
+  if (demo) return upstreamNetworkFetch;
+  return async request => upstreamNetworkFetch(await identifyRequest(await withUprightPhoto(request, origin), origin));
 }
 
 export interface DispatcherOptions {

@@ -152,6 +152,7 @@ export type PathClass =
   | 'videoSubmission'
   | 'paidSubmission'
   | 'updateBlocked'
+  | 'imageUpload'
   | 'prepared'
   | 'accountChange'
   | 'answeredLocally';
@@ -215,6 +216,7 @@ const classes: Readonly<Record<PathClass, (asked: Asked) => boolean>> = {
     /^(?:\/api\/derodo\/v1\/(?:videos|chat\/completions)|\/api\/image-generation\/jobs|\/v1\/videos|\/api\/subsites\/store\/[a-z0-9-]+\/(?:video\/generate|image\/jobs))\/?$/.test(
       path,
     ),
+  imageUpload: paths(['POST'], '/api/upload-image'),
   prepared: ({ method, path }) =>
     (method === 'POST' || method === 'PUT') &&
     [...SUBMISSION_PATHS, '/api/image-generation/jobs', '/api/script-assets'].some(

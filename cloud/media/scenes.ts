@@ -89,7 +89,8 @@ export async function paintPicture(
     ? resizeAndTint(sharp(Buffer.from(drawPortrait(person, o.width, o.height))), ...form)
     : scenePicture(sceneOf(o.prompt, o.width / o.height, !o.cover), ...form);
   if (o.reference) {
-    // The reference is shown as a small picture in the corner, so that people can see that it arrived.
+    // The reference is shown as a small picture in the corner, so that people can see how it arrived. Like some real models, this
+    // one ignores the mark of a turned photo: a photo that the program sends on its side is seen lying there.
     const side = Math.round(Math.min(o.width, o.height) * 0.28);
     const inset = await sharp(o.reference).resize(side, side, { fit: 'cover' }).png().toBuffer();
     const gap = Math.round(side * 0.12);

@@ -4,6 +4,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ElementHandle, Frame } from 'puppeteer-core';
+import sharp from 'sharp';
 import { enter } from '../fields.ts';
 import type { App } from '../harness.ts';
 import { CREATE, cardsOf, compose, openImages, picturesIn, picturesMade, sha256 } from '../image-page.ts';
@@ -44,7 +45,10 @@ export default {
     const orders = () => app.cloud.log.find(CREATE);
     let page = await openImages(app, 'inn');
 
-    await choose(page, '#imageReferenceFile', HAT);
+    // A phone stores an upright photo turned, and marks it.
+    const photo = join(app.home, 'hat.jpg');
+    await sharp(HAT).rotate(270).withMetadata({ orientation: 6 }).toFile(photo);
+    await choose(page, '#imageReferenceFile', photo);
     await page.waitForSelector('#imageReferenceStatus::-p-text(已选择：hat.jpg)');
     await compose(page, '暮色中的江上客栈', 4);
     assert.match(await page.$eval('#imageCost', line => line.textContent), /^预计费用 ¥0\.40/);
@@ -59,7 +63,9 @@ export default {
     await app.cloud.log.quiet(300, CREATE);
     await counts(page, '.result-artwork[data-state="ready"]', 4);
     assert.equal(orders().length, 1);
-    assert.match(JSON.stringify(orders()[0]?.body), /"referenceImage":"\/api\/uploaded-image\/uploads\//);
+    const { referenceImage } = orders()[0]!.body as { referenceImage: string };
+    const reference = await sharp((await app.cloud.inside.uploads.bytesOf(referenceImage))?.path).metadata();
+    assert.deepEqual([reference.width, reference.height, reference.orientation], [300, 400, 1]);
     assert.deepEqual(picturesIn(folder), await picturesMade(app));
     assert.match(await page.$eval('#imageAccount', line => line.textContent), /余额 ¥499\.60$/);
     await app.page.setViewport({ width: 960, height: 680 });
@@ -68,7 +74,7 @@ export default {
       return innerWidth < 960 && balance.clientWidth > 0 && balance.scrollWidth <= balance.clientWidth;
     });
     await app.page.setViewport(null);
-    tell('a double click and a held key made one job with a reference; its four pictures are in 图片 with the cloud’s bytes');
+    tell('a double click and a held key made one job with an upright reference; its four pictures are in 图片');
 
     await rename(page, 1, '夜灯\\客栈');
     await page.locator(`${card(1)} [data-action="save"]`).click();
