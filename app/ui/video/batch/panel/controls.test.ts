@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest';
+import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
 import { authState } from '../../account/state.ts';
 import { cloudAccess } from '../../submit/batch/obstacles.ts';
+import { BatchAttempts } from '../records/attempts.ts';
 import { freshBatch } from '../records/batch.ts';
-import { batchProgress } from '../records/progress.ts';
+import { batchProgress, estimate } from '../records/progress.ts';
 import { BatchRun } from '../run/run.ts';
 import { BatchSession } from '../session.ts';
-import { noticeLine, type PanelState } from './controls.ts';
+import { noticeLine, type PanelState, planLine } from './controls.ts';
 
 test('while the cloud is unreachable, the notice line says so, even after a newer notice', () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
@@ -41,4 +43,39 @@ test.each<[ids: (string | undefined)[], running: boolean, said: RegExp]>([
   const progress = batchProgress(batch, new BatchSession().attempts(batch));
   const panelState = { ...progress, batch, busy: false, running, clearing: false, delay: '', taskFor };
   expect(noticeLine(panelState, { text: '已准备好', kind: 'plain' })).toMatch(said);
+});
+
+const model = (id: string, price: number) => ({
+  id,
+  durations: [5],
+  ratios: ['16:9'],
+  variants: [{ resolution: '720p', price }],
+});
+const CATALOG = [model('a', 3), model('b', 1)] as VideoServiceModel[];
+
+test.each<[string, tasks: Record<string, string>, fallbackModel: string, plan: string, count: number, price: number]>([
+  ['that waits', { s1: 'processing', s2: 'queued' }, '', '待生成 3 镜 · 已提交 1 镜', 3, 9],
+  ['that was deleted while it waited', { s1: 'processing' }, '', '待生成 2 镜 · 已提交 1 镜', 2, 6],
+  ['that failed', { s1: 'failed', s2: 'queued' }, '', '待生成 3 镜 · 已提交 1 镜', 3, 9],
+  ['for the backup model', { s1: 'failed', s2: 'queued' }, 'b', '待生成 4 镜', 4, 10],
+])('a paused batch with a shot %s shows what going on will cost', (_, tasks, fallbackModel, plan, count, price) => {
+  const settings = { model: 'a', resolution: '720p', ratio: '16:9', duration: 5, concurrency: 2 };
+  const shots = ['s1', 's2', 's3', 's4'].map(id => ({ id, title: '', text: '雨', taskId: id in tasks ? id : undefined }));
+  const errors = { s2: '任务已删除' };
+  const items = shots.map(({ id }) => ({ id, fingerprint: '' }));
+  const batch = {
+    ...freshBatch('demo', 'p', settings),
+    shots,
+    fallbackModel,
+    execution: { options: {}, fixedPrompt: '', items, errors },
+  };
+  const options = { model: 'a', resolution: '720p', video_aspect_ratio: '16:9', duration_ms: 5000 };
+  const attempts = Object.entries(tasks).map(([localId, status]) => ({
+    ...{ localId, status, projectId: 'p', options },
+    automationReferences: { batchId: batch.id },
+  }));
+  const progress = batchProgress(batch, new BatchAttempts(batch, attempts));
+  const panelState = { ...progress, batch, busy: false, running: false, clearing: false, delay: '', taskFor: () => undefined };
+  expect(planLine(panelState)).toContain(plan);
+  expect(estimate(panelState, CATALOG, settings)).toEqual({ count, price });
 });

@@ -46,12 +46,14 @@ export function startButton(panelState: PanelState): { label: string; title: str
 export const cannotRetry = ({ busy, clearing, batch, waiting, unfinished }: PanelState): boolean =>
   busy || clearing || batch.dirty || waiting || unfinished;
 
-export function planLine({ batch, rangeError, selected, pending }: PanelState): string {
+export function planLine({ batch, rangeError, selected, unpaid }: PanelState): string {
   const { from, to } = runRange(batch);
   if (!batch.shots.length) return '切分完成后，选择起点和数量';
   if (rangeError) return `请填写 1–${Math.max(0, batch.shots.length - from + 1)} 之间的整数镜数`;
-  const submitted = selected.length - pending.length;
-  return `第 ${from}–${to} 镜 · 待生成 ${pending.length} 镜${submitted ? ` · 已提交 ${submitted} 镜自动跳过` : ''}`;
+  const open = new Set(unpaid.tasks.map(({ localId }) => localId));
+  const left = selected.filter(shot => (shot.taskId ? open.has(shot.taskId) : unpaid.shots.includes(shot)));
+  const submitted = selected.filter(({ taskId }) => taskId && !open.has(taskId)).length;
+  return `第 ${from}–${to} 镜 · 待生成 ${left.length} 镜${submitted ? ` · 已提交 ${submitted} 镜自动跳过` : ''}`;
 }
 
 function results({ batch, taskFor }: PanelState) {

@@ -6,7 +6,7 @@ import { moneyText } from '../../../../rules/prices.ts';
 import { BATCH_PANEL } from '../../../kit/contracts/batch.ts';
 import { Button } from '../../../kit/design/button.tsx';
 import { hasUnlimitedCredits } from '../../account/state.ts';
-import { batchFallbackCost } from '../records/attempts.ts';
+import { estimate } from '../records/progress.ts';
 import type { BatchRun } from '../run/run.ts';
 import { start } from '../run/start.ts';
 import type { BatchSession } from '../session.ts';
@@ -79,25 +79,24 @@ function Summary({ panelState, session, run, openReview }: PanelProps): VNode {
 }
 
 /**
- * Shows an estimate, from the settings of the last run, or from the composer if the batch hasn't run. The model dialog shows the
- * price of the run itself.
+ * Shows an estimate. New shots count with the settings of the last run, or with the composer's if the batch hasn't run. The model
+ * dialog shows the price of the run itself.
  */
-function Cost({ panelState: { batch, rangeError, pending, continuationShots }, session, run }: PanelProps): VNode | null {
-  const count = pending.length + continuationShots.length;
+function Cost({ panelState, session, run }: PanelProps): VNode | null {
+  const { batch, rangeError } = panelState;
   if (rangeError && batch.shots.length) return <p class="batch-cost batch-wrong">{rangeError}</p>;
+  const { count, price } = estimate(panelState, session.catalog, batch.execution ? batch.settings : run.generatorSettings());
   if (!count) return null;
-  const { model: id, resolution, duration } = batch.execution ? batch.settings : run.generatorSettings();
-  const model = session.catalog.find(one => one.id === id);
   return (
     <p class="batch-cost number" id="batchCost">
       {count} 镜待生成 ·{' '}
-      {model ? (
+      {price === undefined ? (
+        '选择模型后显示预计费用'
+      ) : (
         <>
-          预估 <b>{moneyText(batchFallbackCost(model, { resolution, duration_ms: duration * 1000 }, count))}</b> 余额
+          预估 <b>{moneyText(price)}</b> 余额
           {hasUnlimitedCredits() && '（免扣费）'}。
         </>
-      ) : (
-        '选择模型后显示预计费用'
       )}
     </p>
   );
