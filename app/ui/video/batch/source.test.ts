@@ -93,3 +93,13 @@ test('another text asks before it stops changed shots from running, and its spli
   await source.analyze();
   expect([session.batch?.shots[0]?.text.includes('雪'), asked.mock.calls.length]).toEqual([true, 2]);
 });
+
+test('shots are refused if another page has uploaded another text while they were made', async () => {
+  const { session, source } = openPage({});
+  const split = source.analyze();
+  const other = new BatchSession();
+  other.load(session.batch!);
+  other.replace({ ...other.batch!, source: '始\n雪\n终', dirty: true });
+  await split;
+  expect([session.batch?.dirty, session.batch?.shots[0]?.text]).toEqual([true, '旧']);
+});

@@ -142,14 +142,16 @@ export class BatchSource {
     const { session } = this;
     return session.act(async (batch, isWanted) => {
       const stop = batch.mode === 'ai' ? new AbortController() : undefined;
-      const guard = () => {
-        if (!isWanted()) throw new Failure('项目或提示词已变化，识别结果未应用');
-      };
       const refuseWithTasks = () => {
         session.sync();
         if (hasTasks(batch)) throw new Failure(HAS_TASKS);
       };
       refuseWithTasks();
+      const { source } = batch;
+      // Another page may have uploaded another text. The user would see that one, and pay for the shots of the old one.
+      const guard = () => {
+        if (!isWanted() || batch.source !== source) throw new Failure('项目或提示词已变化，识别结果未应用');
+      };
       const question = replacementQuestion(batch);
       if (question && !(await siteConfirm(question))) return;
       this.recognition = stop;
@@ -159,8 +161,8 @@ export class BatchSource {
           : manualBatchPrompts(batch.source, batch.startMarker, batch.endMarker, { position: batch.markerPosition });
         await session.reloadAssets(isWanted);
         stop?.signal.throwIfAborted();
-        guard();
         refuseWithTasks();
+        guard();
         const { execution: _execution, ...kept } = batch;
         session.replace({ ...kept, id: idForNewShots(batch), shots: newShots(shots), dirty: false });
         await session.warmPlans();

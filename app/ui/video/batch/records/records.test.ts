@@ -180,9 +180,9 @@ test.each<[status: string, Partial<BatchRecord>, label: string, disabled: boolea
   expect(startButton({ ...progress, ...idle, batch })).toMatchObject({ label, disabled });
 });
 
-function twoPages(): [StoredBatch, StoredBatch] {
+function twoPages(shots: Partial<BatchShot>[] = [{ taskId: 't1' }, {}]): [StoredBatch, StoredBatch] {
   const first = new StoredBatch(fresh());
-  first.replace(batchOf([{ taskId: 't1' }, {}], { studioTransferId: 'storyboard' }));
+  first.replace(batchOf(shots, { studioTransferId: 'storyboard' }));
   return [first, new StoredBatch(fresh())];
 }
 const storedNow = () => new StoredBatch(fresh()).batch;
@@ -244,6 +244,13 @@ test.each<[string, (batch: BatchRecord) => BatchRecord]>([
   older.batch.runFrom = 2;
   expect(older.save()).toBe(false);
   expect([older.batch, storedNow()]).toEqual([first.batch, first.batch]);
+});
+
+test('a page that saves a small change does not bring back the shots of a text that another page has replaced', () => {
+  const [first, older] = twoPages([{}]);
+  first.replace({ ...first.batch, source: '雪', shots: [{ id: 'new', title: '', text: '雪' }] });
+  older.batch.fallbackModel = 'b';
+  expect([older.save(), storedNow()]).toEqual([false, first.batch]);
 });
 
 test('completes records of older versions, and keeps one archive copy for each project', () => {

@@ -4,6 +4,7 @@ import { planBatchShot } from '../../planning/shot-plan.ts';
 import { cloudAccess } from '../../submit/batch/obstacles.ts';
 import { taskList } from '../../tasks/state.ts';
 import { freshBatch } from '../records/batch.ts';
+import { StoredBatch } from '../records/store.ts';
 import { BatchSession } from '../session.ts';
 import { prepareNextShot } from './next-shot.ts';
 import { BatchRun } from './run.ts';
@@ -18,7 +19,8 @@ vi.mock('../../submit/queue.ts', async original => ({
   },
 }));
 
-test('if the batch pauses while the next shot is being prepared, the reason stays on the screen', async () => {
+/** A running batch with one shot, which is shown as soon as it is prepared. */
+function startRun() {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   const settings = { model: 'a', resolution: '720p', ratio: '16:9', duration: 5, concurrency: 2 };
   const shot = { id: 's1', title: '', text: '雨' };
@@ -35,10 +37,25 @@ test('if the batch pauses while the next shot is being prepared, the reason stay
   run.setRunning(batch, true);
   run.preview.visible = () => true;
   run.hasToReread = () => false;
+  return { run, session, batch };
+}
+
+test('if the batch pauses while the next shot is being prepared, the reason stays on the screen', async () => {
+  const { run, session } = startRun();
   run.preview.ready = () => {
     cloudAccess.set({ obstacle: 'balance' });
     return false;
   };
   await prepareNextShot(run);
   expect([taskList.tasks.length, session.notice.text]).toEqual([1, expect.stringContaining('余额不足，本批已暂停')]);
+});
+
+test('no shot is made after another page has uploaded another text', async () => {
+  taskList.set({ tasks: [] });
+  cloudAccess.set({ obstacle: '' });
+  const { run, session, batch } = startRun();
+  new StoredBatch(batch).replace({ ...batch, execution: undefined, source: '雪', dirty: true });
+  await prepareNextShot(run);
+  await prepareNextShot(run);
+  expect([taskList.tasks, session.batch?.source]).toEqual([[], '雪']);
 });

@@ -138,7 +138,7 @@ async function queueShot(run: BatchRun, preparation: Preparation): Promise<void>
       const plan = unchangedPlan('素材在本镜准备期间发生变化，请重新匹配');
       // No `await` may come between this check and putting the task into the queue: the shot could get another task in that time.
       session.sync();
-      if (shot.taskId || batch.execution !== preparation.execution) return false;
+      if (shot.taskId || batch.dirty || batch.execution !== preparation.execution) return false;
       const task = makeShotTask(preparation, plan, prepared);
       const statusText = `批量挂机：第 ${number} 镜显示两秒后提交`;
       if (!enqueueTasks([task], { generation: run.generations.get(batch), statusText }))
@@ -190,6 +190,8 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
   const { session } = run;
   const batch = session.current;
   if (session.busy || !batch?.execution || !run.isOn(batch) || taskList.taskClearInFlight || cloudAccess.obstacle) return;
+  // Another page has uploaded another text. The user sees that text, and would pay for shots of the old one.
+  if (batch.dirty) return;
   const [untried] = run.untriedItems(batch);
   const item = untried ?? remainingExecution(batch)[0];
   const shot = item && batch.shots.find(({ id }) => id === item.id);

@@ -205,6 +205,7 @@ async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptio
 
   // No `await` may come between this check and the start: the shots could get tasks in that time.
   session.sync();
+  if (batch.dirty) throw new Failure('提示词已在另一页面修改，请先重新识别分镜');
   const attempts = session.attempts(batch);
   if (!shots.every(shot => (isRetry ? attempts.canRetry(shot) : !shot.taskId)))
     throw new Failure('分镜状态已变化，请检查最新结果后再试');
