@@ -111,12 +111,19 @@ export default {
     await page.evaluate(() => document.querySelector('iframe')?.remove());
     await page.locator(`${card(2)} [data-action="save"]`).click();
     await page.waitForSelector(`${card(2)}.saved`);
+    // The thumbnail of the reference isn't found, and a second request confirms that.
+    app.cloud.arm('upload.expired', { times: 2 });
     await app.reload();
     page = await openImages(app, 'inn');
+    await page.waitForSelector('#imageReferenceStatus::-p-text(参考图“hat.jpg”在云端已过期)');
+    await page.waitForSelector('#generateImageBtn:disabled');
+    await choose(page, '#imageReferenceFile', photo);
+    await page.waitForSelector('#generateImageBtn:enabled');
     await counts(page, '.work', 5);
     await page.waitForSelector(`${card(2)}.saved[aria-label^="别处改的名字，"]`);
     assert.deepEqual(picturesIn(folder), await picturesMade(app));
     tell('two pages renamed, deleted and saved pictures at the same time: no change was lost, and every file is still there');
+    tell('no order was possible with an expired reference until it was chosen again');
 
     const prompts = join(app.home, '提示词.txt');
     const lines = Array.from({ length: 30 }, (_, index) => [LAMP_GB18030, Buffer.from(` ${index + 1}\r\n`)]);

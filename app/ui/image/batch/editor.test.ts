@@ -100,3 +100,18 @@ test('references survive new markers and a reload, but a reload ends unfinished 
   batch.setReferenceEnabled(false);
   expect(batch.blockingError()).toBe('第 1 条：当前接口不支持参考图，请移除后重试');
 });
+
+test.each([
+  [404, true],
+  [410, true],
+  [503, false],
+  [0, false],
+])('when a thumbnail can’t be loaded and the cloud answers %i, the order is blocked: %s', async (status, isBlocked) => {
+  vi.stubGlobal('fetch', async () => (status ? new Response(null, { status }) : Promise.reject(new Error('offline'))));
+  const batch = editor();
+  await batch.importFile(txt('甲'));
+  const { slot } = batch.rows[0]!;
+  slot.reference = REFERENCE;
+  await slot.checkPicture();
+  expect([batch.blockingError().includes('参考图“灯”在云端已过期'), slot.picture === '']).toEqual([isBlocked, isBlocked]);
+});

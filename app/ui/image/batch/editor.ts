@@ -104,7 +104,7 @@ export class ImageBatchEditor {
 
   /** True if the user has reworded a prompt or chosen a reference image. */
   get changed(): boolean {
-    return this.rows.some(({ prompt, original, slot }) => prompt !== original || slot.picture !== '');
+    return this.rows.some(({ prompt, original, slot }) => prompt !== original || !slot.isEmpty);
   }
 
   /** Asks first if the user has changed something. */
@@ -297,8 +297,8 @@ export class ImageBatchEditor {
     const row = this.newRow(stringOf(task.original), sourceAsset);
     row.prompt = cut(stringOf(task.prompt), MAX_IMAGE_PROMPT);
     try {
-      if (task.incomplete || task.error) row.slot.error = '参考图上传未完成，请重新选择或移除';
-      else if (task.reference) row.slot.reference = referenceOf(task.reference);
+      if (task.reference) row.slot.reference = referenceOf(task.reference);
+      else if (task.incomplete || task.error) row.slot.error = '参考图上传未完成，请重新选择或移除';
     } catch {
       row.slot.error = '参考图地址无效，请重新选择或移除';
     }

@@ -107,7 +107,7 @@ function Row({ batch, row, position }: { batch: ImageBatchEditor; row: ImageBatc
       <div class="row">
         {slot.picture && (
           <span class="picture">
-            <img src={slot.picture} alt="本条任务的参考图片" />
+            <img src={slot.picture} alt="本条任务的参考图片" onError={() => void slot.checkPicture()} />
           </span>
         )}
         <span class={slot.error ? 'hint error' : 'hint'}>{rowStatus(batch, row)}</span>
@@ -118,7 +118,7 @@ function Row({ batch, row, position }: { batch: ImageBatchEditor; row: ImageBatc
           disabled={!batch.takesReferences}
           onFiles={file => void batch.pickReference(row, file)}
         >
-          {slot.picture ? '替换参考图' : '选择参考图'}
+          {slot.isEmpty ? '选择参考图' : '替换参考图'}
         </FileButton>
         {!slot.isEmpty && (
           <Button kind="quiet" size="s" disabled={batch.locked} onClick={() => batch.removeReference(row)}>

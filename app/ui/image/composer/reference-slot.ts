@@ -2,8 +2,12 @@
 // result of that upload is ignored.
 import { messageOf } from '../../../rules/failure.ts';
 import type { ImageReference } from '../../kit/contracts/image.ts';
+import { probeFile } from '../../kit/image-copy.ts';
 import { isReferenceFile, uploadReferenceImage } from '../../kit/media/reference-image.ts';
 import { latestRunOnly } from '../../kit/scope.ts';
+
+/** How the cloud answers for an upload that it has deleted. */
+const GONE = [404, 410];
 
 interface SlotTexts {
   timedOut: string;
@@ -23,8 +27,9 @@ export class ReferenceSlot {
     private readonly onChange: () => void,
   ) {}
 
+  /** The address of the thumbnail. None for a reference that the cloud no longer has. */
   get picture(): string {
-    return this.preview || (this.reference?.url ?? '');
+    return this.preview || (this.error ? '' : (this.reference?.url ?? ''));
   }
 
   get isEmpty(): boolean {
@@ -44,6 +49,17 @@ export class ReferenceSlot {
   refuse(error: string): void {
     this.empty();
     this.error = error;
+    this.onChange();
+  }
+
+  /**
+   * Called when the thumbnail can't be loaded. If the cloud no longer has the picture, the error keeps the user from paying for an
+   * order without it. The network may also just be away, so only an answer of the cloud counts.
+   */
+  async checkPicture(): Promise<void> {
+    const { reference } = this;
+    if (!reference || this.preview || !GONE.includes(await probeFile(reference.url)) || this.reference !== reference) return;
+    this.error = `参考图“${reference.name}”在云端已过期，请重新选择或移除`;
     this.onChange();
   }
 

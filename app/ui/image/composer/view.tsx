@@ -170,7 +170,7 @@ function Reference(props: ComposerViewProps): VNode {
       <div class="card">
         {slot.picture ? (
           <span class="picture">
-            <img src={slot.picture} alt="参考图片" />
+            <img src={slot.picture} alt="参考图片" onError={() => void slot.checkPicture()} />
           </span>
         ) : (
           <Icon name="image" />
