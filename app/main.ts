@@ -12,7 +12,7 @@ import {
   readJson,
   withLibrary,
 } from './application.ts';
-import { userMessageOf } from './disk/user-message.ts';
+import { userMessageOf } from './road/user-message.ts';
 import { findLibrary } from './library/root.ts';
 import { messageOf } from './rules/failure.ts';
 import { checkOrigin } from './shell/flavour.ts';

@@ -1,4 +1,4 @@
-import { userMessageOf } from '../disk/user-message.ts';
+import { userMessageOf } from '../road/user-message.ts';
 import type { MainWindow } from '../shell/window.ts';
 import type { WindowSession } from '../shell/session.ts';
 import type { Channels, DesktopChannel } from '../shell/types.ts';

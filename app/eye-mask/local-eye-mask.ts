@@ -2,7 +2,7 @@
 // before the submission fails, nothing was paid. If the submission itself fails, the video may have been ordered.
 import type { Fetch } from '../road/fetch.ts';
 import { diagnosticOf, networkFailure } from '../road/network-failure.ts';
-import { userMessageOf } from '../disk/user-message.ts';
+import { userMessageOf } from '../road/user-message.ts';
 import { readBounded } from '../rules/bytes.ts';
 import { inClass, urlOf } from '../rules/cloud-paths.ts';
 import { type EyeMaskMode, imageAddresses, INVALID_POLICY_MODE, isMaskMode, requestedModel, VERSION } from '../rules/eye-mask.ts';

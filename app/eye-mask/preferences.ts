@@ -3,7 +3,7 @@
  * mode: they follow the cloud's policy.
  */
 import { readRecord, writeRecord } from '../disk/record-file.ts';
-import { userMessageOf } from '../disk/user-message.ts';
+import { userMessageOf } from '../road/user-message.ts';
 import { urlOf } from '../rules/cloud-paths.ts';
 import { type EyeMaskMode, isMaskMode, UNKNOWN_MODE } from '../rules/eye-mask.ts';
 import { Failure, refuse } from '../rules/failure.ts';

@@ -1,5 +1,5 @@
 // Lets an operator try a masking mode on a picture of their own. The picture never leaves the machine.
-import { userMessageOf } from '../disk/user-message.ts';
+import { userMessageOf } from '../road/user-message.ts';
 import { readBounded } from '../rules/bytes.ts';
 import { urlOf } from '../rules/cloud-paths.ts';
 import { MASK_MODES, MAX_BYTES, VERSION } from '../rules/eye-mask.ts';

@@ -8,7 +8,7 @@ import { writeRecord } from '../disk/record-file.ts';
 import type { LibraryAsset } from '../library/asset.ts';
 import { hashFile } from '../library/proved-file.ts';
 import { exists, key, type LibraryStorage } from '../library/storage.ts';
-import { userMessageOf } from '../disk/user-message.ts';
+import { userMessageOf } from '../road/user-message.ts';
 import { Failure } from '../rules/failure.ts';
 import type { NativeDialogs } from '../shell/types.ts';
 import { scanDraftPaths } from './draft-scan.ts';

@@ -2,7 +2,7 @@
  * Answers pages' requests to the library. Its paths are on the cloud's origin, so that pages need only one address. `handle`
  * returns null for a request that has to go to the cloud. A request that is refused here never goes there.
  */
-import { userMessageOf } from '../disk/user-message.ts';
+import { userMessageOf } from '../road/user-message.ts';
 import { isPictureKind } from '../rules/asset-kinds.ts';
 import { HEADER_NAMES, resourceOf, urlOf } from '../rules/cloud-paths.ts';
 import { Failure, messageOf, refuse } from '../rules/failure.ts';

@@ -4,7 +4,7 @@
  */
 import type { Fetch } from '../road/fetch.ts';
 import { matchesOwner } from '../road/owner-guard.ts';
-import { userMessageOf } from '../disk/user-message.ts';
+import { userMessageOf } from '../road/user-message.ts';
 import { inClass, urlOf } from '../rules/cloud-paths.ts';
 import { Failure, refuse } from '../rules/failure.ts';
 import { objectOf, own } from '../rules/records.ts';

@@ -5,7 +5,7 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, readdir, readFile, rm, rmdir, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
-import { userMessageOf } from '../disk/user-message.ts';
+import { userMessageOf } from '../road/user-message.ts';
 import { objectOf, own, stringOf } from '../rules/records.ts';
 import { lineFeeds } from '../rules/text.ts';
 import { tries } from '../rules/waits.ts';

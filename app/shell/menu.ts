@@ -1,4 +1,4 @@
-import { userMessageOf } from '../disk/user-message.ts';
+import { userMessageOf } from '../road/user-message.ts';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { REFRESH_TEXTS } from '../bridges/exit-texts.ts';

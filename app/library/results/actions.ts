@@ -1,7 +1,7 @@
 // Answers the pages' requests about saved works: their lists, their pictures, and what the user does with them.
 import { matchesOwner } from '../../road/owner-guard.ts';
 import { WholeResponse } from '../../road/whole-response.ts';
-import { userMessageOf } from '../../disk/user-message.ts';
+import { userMessageOf } from '../../road/user-message.ts';
 import { HEADER_NAMES, resourceOf, urlOf } from '../../rules/cloud-paths.ts';
 import { Failure, refuse } from '../../rules/failure.ts';
 import { isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../../rules/records.ts';

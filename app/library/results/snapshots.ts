@@ -2,7 +2,7 @@
  * What pages see of the results: the works center gets every file of the account, the video list gets the videos of a project.
  * A listing only compares file sizes: it never opens a video and never asks the cloud.
  */
-import { userMessageOf } from '../../disk/user-message.ts';
+import { userMessageOf } from '../../road/user-message.ts';
 import { own } from '../../rules/records.ts';
 import { assignWorkNumbers, cleanTaskNo } from '../../rules/work-numbers.ts';
 import { type AssetVersion, type Catalog, dto, type LibraryAsset, pageText, pairKey } from '../asset.ts';

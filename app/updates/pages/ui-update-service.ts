@@ -5,7 +5,7 @@
 import { join } from 'node:path';
 import type { Fetch } from '../../road/fetch.ts';
 import { isNavigationCancelled } from '../../road/workspace-loader.ts';
-import { userMessageOf } from '../../disk/user-message.ts';
+import { userMessageOf } from '../../road/user-message.ts';
 import { messageOf } from '../../rules/failure.ts';
 import type { DesktopApp, DesktopWindow } from '../../shell/types.ts';
 import { runtimeFingerprint } from './ui-update-core.ts';

@@ -7,7 +7,7 @@ import { lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises
 import { dirname, join } from 'node:path';
 import { isMissing, readIfIntact, replaceFile, writeRecord } from '../../disk/record-file.ts';
 import type { Fetch } from '../../road/fetch.ts';
-import { userMessageOf } from '../../disk/user-message.ts';
+import { userMessageOf } from '../../road/user-message.ts';
 import { readBounded } from '../../rules/bytes.ts';
 import { Failure } from '../../rules/failure.ts';
 import { type PageBundleManifest, UPDATE_PATHS } from '../../rules/releases.ts';

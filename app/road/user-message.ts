@@ -1,6 +1,6 @@
-import { diagnosticOf, type NetworkFailure, networkFailure } from '../road/network-failure.ts';
+import { isDiskFull } from '../disk/record-file.ts';
 import { Failure, messageOf } from '../rules/failure.ts';
-import { isDiskFull } from './record-file.ts';
+import { diagnosticOf, type NetworkFailure, networkFailure } from './network-failure.ts';
 
 const DENIED = '没有访问权限，或文件正被其他程序占用，请检查后重试';
 const MISSING = '找不到文件或文件夹，可能已被移动，或所在的磁盘已断开';

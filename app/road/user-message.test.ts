@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { expect, it } from 'vitest';
-import { networkFailure } from '../road/network-failure.ts';
 import { Failure } from '../rules/failure.ts';
+import { networkFailure } from './network-failure.ts';
 import { userMessageOf } from './user-message.ts';
 
 it('explains errors of disk and network without technical text, and keeps the program’s own messages', async () => {
