@@ -96,12 +96,9 @@ export const needsSpeech = (settings: EditingSettings): boolean => settings.subt
 
 export const clipBefore = (clips: readonly EditClip[], clip: EditClip): EditClip | undefined => clips[clips.indexOf(clip) - 1];
 
-/** Project snapshots store this text and compare it later, so its format must not change. */
-export function visionSignature(clips: readonly EditClip[], clip: EditClip, settings: EditingSettings): string {
+const signatureStart = (clip: EditClip, settings: EditingSettings) => {
   const story = splitsByStory(settings);
-  const previous = isContinuous(settings) ? clipBefore(clips, clip) : undefined;
-  const scene = previous?.analysis?.scenes.at(-1);
-  return JSON.stringify([
+  return [
     'physical-scenes-v2',
     VISION_FOCUS,
     settings.mode,
@@ -110,6 +107,15 @@ export function visionSignature(clips: readonly EditClip[], clip: EditClip, sett
     settings.flash,
     story && clip.transcriptDone,
     story ? clip.subtitles : [],
+  ];
+};
+
+/** Project snapshots store this text and compare it later, so its format must not change. */
+export function visionSignature(clips: readonly EditClip[], clip: EditClip, settings: EditingSettings): string {
+  const previous = isContinuous(settings) ? clipBefore(clips, clip) : undefined;
+  const scene = previous?.analysis?.scenes.at(-1);
+  return JSON.stringify([
+    ...signatureStart(clip, settings),
     previous?.id ?? '',
     previous?.visionDone ?? false,
     scene?.sceneKey || scene?.label || '',
@@ -118,5 +124,17 @@ export function visionSignature(clips: readonly EditClip[], clip: EditClip, sett
   ]);
 }
 
+/** True if the vision results of the clip were made for these settings and this order of clips. */
+export function fitsVision(clips: readonly EditClip[], clip: EditClip, settings: EditingSettings): boolean {
+  const { visionSignature: made = '' } = clip;
+  if (made === visionSignature(clips, clip, settings)) return true;
+  if (settings.flash) return false;
+  // An analysis for black flashes finds more than one without them. So it also serves when the user no longer wants them.
+  const withFlash = { ...settings, flash: true };
+  if (splitsByStory(settings)) return made === visionSignature(clips, clip, withFlash);
+  // Now nothing depends on the order of the clips any more.
+  return made.startsWith(JSON.stringify(signatureStart(clip, withFlash)).slice(0, -1));
+}
+
 export const hasCurrentVision = (clips: readonly EditClip[], clip: EditClip, settings: EditingSettings): boolean =>
-  clip.visionDone && clip.visionSignature === visionSignature(clips, clip, settings);
+  clip.visionDone && fitsVision(clips, clip, settings);

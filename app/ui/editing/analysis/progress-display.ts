@@ -5,13 +5,13 @@ import type { EditingSettings } from '../plan/settings.ts';
 import {
   analysisWindows,
   type EditClip,
+  fitsVision,
   hasCurrentVision,
   isContinuous,
   needsSpeech,
   needsVision,
   splitsByStory,
   totalDuration,
-  visionSignature,
 } from './clip.ts';
 
 interface Task extends ProgressTask {
@@ -50,7 +50,7 @@ function tasksOf(clips: readonly EditClip[], settings: EditingSettings): Task[] 
   let earlierClipsStay = true;
   for (const clip of clips) {
     const isTrusted: boolean = (!isContinuous(settings) || earlierClipsStay) && (!splitsByStory(settings) || clip.transcriptDone);
-    const keepsVision = isTrusted && clip.visionSignature === visionSignature(clips, clip, settings);
+    const keepsVision = isTrusted && fitsVision(clips, clip, settings);
     for (const { start, duration } of analysisWindows(clip.duration)) {
       const add = (kind: ProgressKind, cached: boolean) =>
         tasks.push({

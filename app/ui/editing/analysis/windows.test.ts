@@ -62,6 +62,16 @@ test.each([
   },
 );
 
+test('an analysis for black flashes is used without them, even if it was not finished or the clips are moved', async () => {
+  const clips = project(10, 40, 10);
+  await analyse(clips, { flash: true }, { failing: 'vision B@30' });
+  expect((await analyse(clips, { flash: false })).names).toEqual(['vision B@30']);
+  clips.reverse();
+  expect((await analyse(clips, { flash: false })).names).toEqual([]);
+  expect((await analyse(clips, { flash: true })).names).toContain('vision B@30');
+  expect((await analyse(clips, { flash: false })).names).toEqual([]);
+});
+
 test.each(['vision B@30', 'speech B@0'])('another interface gets only the failed request, %s, under a new id', async failing => {
   const clips = project(10, 40);
   const first = await analyse(clips, { flash: false }, { failing });

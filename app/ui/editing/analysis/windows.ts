@@ -15,6 +15,7 @@ import {
   analysisWindows,
   clipBefore,
   type EditClip,
+  fitsVision,
   isContinuous,
   needsScenes,
   splitsByStory,
@@ -117,10 +118,9 @@ function mergeAnalysis(target: ClipAnalysis, analysis: VisionWindow['analysis'] 
 }
 
 export async function analyzeVision(clip: EditClip, { clips, settings, job, markAnalysisTask }: AnalysisRun): Promise<void> {
-  const signature = visionSignature(clips, clip, settings);
-  if (signature !== clip.visionSignature)
-    Object.assign(clip, { visionSignature: signature, visionDone: false, analysis: null, visionWindows: {} });
+  if (!fitsVision(clips, clip, settings)) Object.assign(clip, { visionDone: false, analysis: null, visionWindows: {} });
   if (clip.visionDone) return;
+  clip.visionSignature = visionSignature(clips, clip, settings);
   const story = splitsByStory(settings);
   if (story && !clip.transcriptDone) throw new Failure('请先完成对白识别，才能结合剧情分集。');
 
