@@ -51,6 +51,7 @@ export default {
     await choose(page, '#imageReferenceFile', photo);
     await page.waitForSelector('#imageReferenceStatus::-p-text(已选择：hat.jpg)');
     await compose(page, '暮色中的江上客栈', 4);
+    await page.select('#imageRatio', '9:16');
     assert.match(await page.$eval('#imageCost', line => line.textContent), /^预计费用 ¥0\.40/);
     await page.click('#generateImageBtn', { count: 2 });
     await counts(page, '.work-on-disk', 4);
@@ -74,6 +75,11 @@ export default {
       return innerWidth < 960 && balance.clientWidth > 0 && balance.scrollWidth <= balance.clientWidth;
     });
     await app.page.setViewport(null);
+    // A click in the middle of an upright picture enlarges it. No button may be there.
+    await page.click(`${card(1)} .work-frame`);
+    await page.waitForSelector('#imagePreview[open]');
+    await keyboard.press('Escape');
+    await counts(page, 'dialog[open]', 0);
     tell('a double click and a held key made one job with an upright reference; its four pictures are in 图片');
 
     await rename(page, 1, '夜灯\\客栈');
