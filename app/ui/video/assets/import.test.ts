@@ -58,6 +58,12 @@ test('files that the disk refuses stay in the list, and the report counts saved,
   expect(message().textContent).toContain('；已忽略 2 个非音频文件，请切换分类上传');
 });
 
+test('the report names the files that were added during the import and refused', async () => {
+  library.beforeSave = () => void addAssetsFromFiles([file('晚到.png')]);
+  await addAssetsFromFiles([file('早.png')]);
+  expect(message().textContent).toContain('；上传期间又添加的 1 个文件未保存，请重新添加：晚到.png；');
+});
+
 test('a file that can never be saved is refused with the reason, and leaves no card', async () => {
   library.beforeSave = ({ id, name }) => {
     library.pending.set(String(id), asset(String(id)) as never);

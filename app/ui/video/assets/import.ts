@@ -34,6 +34,9 @@ interface BatchSummary extends Pick<AssetBatchReport, 'total' | 'success' | 'fai
   results?: readonly AssetBatchItem[];
 }
 
+/** The names of files that the user has added during the running import. They are not saved. */
+let lateFiles: readonly string[] = [];
+
 const typeOf = (file: File): AssetMediaType => mediaTypeForFile(file) || 'image';
 
 interface Queued {
@@ -120,6 +123,7 @@ export async function uploadAssetBatch(files: readonly File[], options: BatchOpt
     results: [],
   };
   const waiting = assignNames(accepted);
+  lateFiles = [];
   tellProgress(report);
   const worker = async () => {
     for (let next = waiting.shift(); next; next = waiting.shift()) {
@@ -190,8 +194,10 @@ function reportImport(report: AssetBatchReport, label: string, isOneType: boolea
   const { id, total, ignored, success, failed, verified, verification, verificationError } = report;
   const unverified = verification === 'unavailable';
   const failures = report.results.filter(({ status }) => status === 'failed');
+  const late = lateFiles.slice(0, FILES_IN_TOOLTIP).join('、') + (lateFiles.length > FILES_IN_TOOLTIP ? ' 等' : '');
   const text = [
     `资产上传完成：成功 ${success} 个，失败 ${failed} 个`,
+    lateFiles.length && `上传期间又添加的 ${lateFiles.length} 个文件未保存，请重新添加：${late}`,
     ignored && `已忽略 ${ignored} 个${isOneType ? `非${label}文件，请切换分类上传` : '不支持的文件'}`,
     unverified ? '存储校验未完成，请重试' : `已校验 ${verified} 个`,
     assetLibrary.assetStorageWarning,
@@ -203,9 +209,10 @@ function reportImport(report: AssetBatchReport, label: string, isOneType: boolea
     `批次 ${id}`,
     `检测 ${total} 个${label}资产，成功 ${success} 个，失败 ${failed} 个`,
     unverified ? `校验失败：${verificationError}` : `写入校验通过：${verified} 个`,
+    lateFiles.length && `未保存：${lateFiles.join('、')}`,
     failures.length && `失败明细：${named.join('；')}${more > 0 ? `；另有 ${more} 个失败` : ''}`,
   ];
-  assetMsg(text.filter(Boolean).join('；'), failed > 0 || unverified, details.filter(Boolean).join('\n'));
+  assetMsg(text.filter(Boolean).join('；'), failed > 0 || lateFiles.length > 0 || unverified, details.filter(Boolean).join('\n'));
 }
 
 /** Brings files into the open project. Returns undefined if another change is running. */
@@ -214,6 +221,7 @@ export async function addAssetsFromFiles(
   options: Pick<BatchOptions, 'mediaType' | 'projectId'> = {},
 ): Promise<BatchSummary | undefined> {
   const list = [...files];
+  if (assetLibrary.assetMutationBusy) lateFiles = [...lateFiles, ...list.filter(isAssetFile).map(({ name }) => name)];
   const projectId = projectWorkspaceEnabled() ? String(window.DaveduProjects?.requireCurrent().id) : (options.projectId ?? '');
   return runAssetMutation(guard => uploadAssetBatch(list, { mediaType: options.mediaType, projectId }, guard));
 }
