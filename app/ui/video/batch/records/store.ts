@@ -151,10 +151,10 @@ export class StoredBatch {
       return true;
     }
     const wasUnchanged = JSON.stringify(this.batch) === this.ownText;
-    const hasTasks = this.batch.shots.some(shot => taskIdsOf(shot).length);
-    // While nothing is submitted, reading or splitting a document again changes the shots, but not the batch's id. The old shots
-    // must not come back with a change that this page saves, such as another backup model.
-    const isSplitAgain = (wasUnchanged || !hasTasks) && shotIds(other) !== shotIds(this.batch);
+    const isSubmitted = this.batch.shots.some(shot => taskIdsOf(shot).length);
+    // While nothing is submitted, reading or splitting a document again changes the shots, but not the batch's id. If this page
+    // then saves a small change, such as another backup model, it must not save its old shots, too.
+    const isSplitAgain = (wasUnchanged || !isSubmitted) && shotIds(other) !== shotIds(this.batch);
     const isSame = other.id === this.batch.id && !isSplitAgain && mergeTasks(this.batch, other);
     if (isSame) mergeAllEdits(this.batch, other, this.recordOf(this.ownText));
     if (!isSame) this.batch = other;
