@@ -10,7 +10,7 @@ import { readPieces } from '../rules/long-json.ts';
 import { isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { saveFailure } from '../rules/save-failures.ts';
 import { type AssetVersion, inLibrary, isSkillText, type LibraryAsset, pageText, pairKey } from './asset.ts';
-import { content, versionOf } from './content.ts';
+import { content, lostAssets, versionOf } from './content.ts';
 import type { AssetInput, LibraryInfo, MediaLibrary } from './media-library.ts';
 import { versionsOf } from './commit.ts';
 import { parseRequest, requestJson } from './request-json.ts';
@@ -285,6 +285,8 @@ async function answer(library: MediaLibrary, request: Request, url: URL, taskId:
     requireOwner(request, '请刷新素材列表后重试');
     return done(await library.removeAssets(owner, (await requestJson(request))['ids']));
   }
+  if (path === '/api/library/assets/lost' && method === 'POST')
+    return done({ ok: true, ...(await lostAssets(library, owner, (await requestJson(request))['ids'])) });
   if (path === '/api/desktop-storage/status') return method === 'GET' ? done(await info(library)) : unsupported();
   if (taskId !== null) return taskVideo(library, request, owner, taskId);
 

@@ -9,7 +9,12 @@ import { isObject, objectOf, own, setOwn } from '../rules/records.ts';
 import type { LibraryAsset } from './asset.ts';
 import { versionsOf } from './commit.ts';
 import type { MediaLibrary } from './media-library.ts';
-import { type ProjectUse, projectReferences, type ReferenceRecords } from './project-references.ts';
+import {
+  type ProjectReferenceDocument,
+  type ProjectUse,
+  projectReferences,
+  type ReferenceRecords,
+} from './project-references.ts';
 import { isMissing } from '../disk/record-file.ts';
 import { isNumberedVideo, jsonFile, key, validId } from './storage.ts';
 
@@ -26,8 +31,16 @@ export function assertUnused(projects: ProjectUse[]): void {
   if (projects.length) throw new AssetInUse(projects);
 }
 
-/** Finds the projects that use each asset. Call this inside the write queue. Fails if any project's record can't be read. */
-export async function references(library: MediaLibrary, owner: string, ids: string[]): Promise<Map<string, ProjectUse[]>> {
+/**
+ * Finds the projects that use each asset, with `files` also those that need only its file. Call this inside the write queue. Fails
+ * if the pages don't answer.
+ */
+export async function references(
+  library: MediaLibrary,
+  owner: string,
+  ids: string[],
+  { files = false } = {},
+): Promise<Map<string, ProjectUse[]>> {
   library.assertOwner(owner);
   const records: ReferenceRecords = objectOf(await jsonFile<unknown>(library.projectsPath(owner), {}));
   library.assertOwner(owner);
@@ -43,10 +56,14 @@ export async function references(library: MediaLibrary, owner: string, ids: stri
   if (!Array.isArray(pages)) throw refused('项目引用读取不完整，请重新打开工作区后重试', 503);
   const catalog = await library.snapshot(owner);
   library.assertOwner(owner);
-  const documents = pages.filter(isObject).map(({ project, value }) => {
-    const { id, name } = objectOf(project) as Partial<ProjectUse>;
-    const known = id ? own(records.projects ?? {}, id)?.name || own(catalog.projects, id)?.name : '';
-    return { project: { id: id ?? '', name: known || (name ?? '') }, value };
+  const counted = (pages.filter(isObject) as Partial<ProjectReferenceDocument>[]).filter(page => files || !page.filesOnly);
+  const documents = counted.map(({ project, value, unreadable }) => {
+    const { id = '', name = '' }: Partial<ProjectUse> = objectOf(project);
+    const known = own(records.projects ?? {}, id)?.name || own(catalog.projects, id)?.name || name;
+    if (!unreadable) return { project: { id, name: known }, value };
+    // Any project may use an asset without a project.
+    const assetIds = ids.filter(asset => [id, ''].includes(own(catalog.assets, asset)?.projectId ?? ''));
+    return { project: { id, name: `${known}（项目记录已损坏，无法核对）` }, value: { assetIds } };
   });
   return projectReferences(records, ids, documents, catalog.assets);
 }
@@ -185,7 +202,7 @@ export async function trashAssets(
   return exclusiveFiles(library, owner, options.checkOnly ? [] : chosen, async () => {
     library.assertOwner(owner);
     let catalog = await library.catalog(owner);
-    const uses = await references(library, owner, chosen);
+    const uses = await references(library, owner, chosen, { files: true });
     library.assertOwner(owner);
     const usesOf = (id: string) => uses.get(id) ?? [];
     if (options.checkOnly) {

@@ -4,6 +4,7 @@ import { extname } from 'node:path';
 import { fileBody } from '../road/file-body.ts';
 import { Failure } from '../rules/failure.ts';
 import { readRange } from '../rules/http-range.ts';
+import { own } from '../rules/records.ts';
 import type { AssetVersion, Catalog, LibraryAsset } from './asset.ts';
 import type { MediaLibrary } from './media-library.ts';
 import { isMissing } from '../disk/record-file.ts';
@@ -36,6 +37,27 @@ export async function storedFile(
   const entry = await lstat(path).catch(explainMissing);
   if (!entry.isFile() || entry.size !== record.size) throw new Failure('本地文件不完整，请从原文件重新导入', { status: 409 });
   return { path, record, modifiedMs: entry.mtimeMs };
+}
+
+/**
+ * Tells which of these assets can't be shown. The user has deleted those in `deleted`. The files of those in `missing` can't be found
+ * now. They may come back, for example with their disk.
+ */
+export async function lostAssets(
+  library: MediaLibrary,
+  owner: string,
+  ids: unknown,
+): Promise<{ deleted: string[]; missing: string[] }> {
+  const catalog = await library.snapshot(owner);
+  const removed = new Set(catalog.removed);
+  const asked = Array.isArray(ids) ? ids.filter(id => typeof id === 'string') : [];
+  const isThere = async (id: string) => {
+    const asset = own(catalog.assets, id);
+    return asset !== undefined && (await storedFile(library, owner, asset, asset.version, catalog).then(Boolean, () => false));
+  };
+  const missing = await Promise.all(asked.map(async id => (removed.has(id) || (await isThere(id)) ? [] : [id])));
+  library.assertOwner(owner);
+  return { deleted: asked.filter(id => removed.has(id)), missing: missing.flat() };
 }
 
 async function thumbnail(library: MediaLibrary, request: Request, owner: string, file: StoredFile): Promise<Response> {

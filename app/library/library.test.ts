@@ -402,11 +402,28 @@ test('assets that a project uses are kept until the user confirms, and the refus
 
   library = make({ getProjectReferenceDocuments: () => Promise.reject(new Error('工作区尚未就绪')) });
   expect(await remove(['b'])).toMatchObject({ status: 503 });
+  const script = { project: { id: 'p', name: '' }, value: { assetIds: ['b'] }, filesOnly: true };
+  const damaged = { project: { id: 'q', name: '' }, value: {}, filesOnly: true, unreadable: true };
+  library = make({ getProjectReferenceDocuments: async () => [script, damaged] });
+  projects.set('q', '乙');
+  for (const [id, projectId] of Object.entries({ b: 'p', c: 'p', d: 'q' })) await upload({ id, projectId });
+  expect(await remove(['b', 'd'])).toMatchObject({ status: 200 });
+  expect(await library.trashAssets(owner, ['b', 'c', 'd'])).toMatchObject({
+    deleted: ['c'],
+    failed: [
+      { id: 'b', projects: [{ id: 'p', name: '分镜' }] },
+      { id: 'd', projects: [{ id: 'q', name: '乙（项目记录已损坏，无法核对）' }] },
+    ],
+  });
   library = make();
   expect(await library.trashAssets(owner, ['a'], { confirmReferenced: true })).toMatchObject({ deleted: ['a'] });
-  expect(await readdir(join(folder, 'trash'))).toHaveLength(1);
+  expect(await readdir(join(folder, 'trash'))).toHaveLength(2);
   expect(await call('GET', '/api/library/assets/a')).toMatchObject({ status: 404 });
   expect(await upload({ id: 'a' })).toMatchObject({ status: 410 });
+  await rename(inProject(), join(folder, 'away'));
+  expect(await call('POST', '/api/library/assets/lost', { ids: ['a', 'b', 'd'] })).toMatchObject({
+    value: { deleted: ['a'], missing: ['b'] },
+  });
 });
 
 test('a rename renames the files of all versions and overwrites nothing', async () => {

@@ -5,10 +5,14 @@
 import { resourceOf } from '../rules/cloud-paths.ts';
 import { isId, isObject, objectOf, own, stringOf } from '../rules/records.ts';
 
-/** One document of a project: a draft, a pending change, a storyboard, a script-asset store or a video queue's run. */
+/** One document of a project: a draft, a pending change, a storyboard, a script-asset store, a video queue's run or a script. */
 export interface ProjectReferenceDocument {
   project: { id: string; name: string };
   value: unknown;
+  /** True if the project needs only the files. It can put an asset back that the user has taken out of the library. */
+  filesOnly?: boolean;
+  /** True if the stored record is damaged. Any file of the project may then be in use. */
+  unreadable?: boolean;
 }
 
 export interface ProjectUse {

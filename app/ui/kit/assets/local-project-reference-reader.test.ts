@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from 'vitest';
-import { databases } from '../../../rules/databases.ts';
+import { databases, recordKeys } from '../../../rules/databases.ts';
+import { storedKeys } from '../../../rules/stored-keys.ts';
 import { database } from '../database.ts';
 import { readProjectReferenceDocuments } from './local-project-reference-reader.entry.ts';
 
@@ -28,10 +29,40 @@ it('collects the drafts, pending changes and boards of one account, and creates 
   expect(await indexedDB.databases()).toEqual([]);
 });
 
-it('fails if one entry cannot be read', async () => {
+it('names the project of a damaged entry, and still reads the others', async () => {
   localStorage.setItem('workflow-storyboard-v1:a:p1', '{"shots":');
-  await expect(readProjectReferenceDocuments('a')).rejects.toThrow();
+  put('workflow-storyboard-v1:a:p2', { refs: ['x'] });
+  expect(await readProjectReferenceDocuments('a')).toMatchObject([
+    { project: { id: 'p1' }, unreadable: true },
+    { project: { id: 'p2' }, value: { refs: ['x'] } },
+  ]);
   await expect(readProjectReferenceDocuments('')).rejects.toThrow('账号无效');
+});
+
+it('finds the pictures and voices of a batch and of a script, but not those of its restore points', async () => {
+  const drafts = database<{ drafts: object }>(databases.novelDrafts);
+  const images = database<{ generated_results: object }>(databases.assetLibrary);
+  const script = (...projectAssets: object[]) => ({ value: { projectAssets } });
+  await drafts.run(['drafts'], 'readwrite', async tx => {
+    const lady = { libraryId: 'lady', voiceId: 'voice', previousImage: { libraryId: 'earlier' } };
+    await tx.put('drafts', script(lady, { imageKey: 'lamp:1' }), recordKeys.novelDraft('c', 'p1'));
+    await tx.put('drafts', script({ libraryId: 'x' }), recordKeys.novelRestorePoint('c', 'p1', 'uuid'));
+    await tx.put('drafts', { value: { projectAssets: null } }, recordKeys.novelDraft('c', 'damaged'));
+    await tx.put('drafts', script({ libraryId: 'x' }), recordKeys.novelDraft('b', 'p1'));
+  });
+  await images.run(['generated_results'], 'readwrite', tx =>
+    tx.put('generated_results', { id: 'job-0', sourceAsset: { studioKey: 'lamp:1' } }),
+  );
+  put(recordKeys.novelDraft('c', 'older'), { episodes: [{ assets: [{ libraryId: 'inn' }] }] });
+  put(storedKeys.batch('c', 'p1'), { source: '', shots: [{ selection: [{ assetId: 'lady' }] }] });
+  const found = await readProjectReferenceDocuments('c');
+  expect(found.every(({ filesOnly }) => filesOnly)).toBe(true);
+  expect(found.map(({ project, value, unreadable }) => unreadable ?? [project.id, value])).toEqual([
+    true,
+    ['p1', { assetIds: ['lady', 'earlier', 'voice', 'job-0'] }],
+    ['older', { assetIds: ['inn'] }],
+    ['p1', { shots: [{ selection: [{ assetId: 'lady' }] }] }],
+  ]);
 });
 
 it('reads the video queues of the account', async () => {

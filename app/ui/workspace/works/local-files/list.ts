@@ -6,6 +6,7 @@ import { bridgeMessage, desktop } from '../../../kit/desktop.ts';
 import { messageInReply, request } from '../../../kit/request.ts';
 import { latestRunOnly } from '../../../kit/scope.ts';
 import { canvasNote, type TrashOutcome } from '../../../kit/trash.ts';
+import { failureList } from '../failures.ts';
 import { kindOf, type Work } from '../rows.ts';
 
 export type LocalFilter = 'all' | ReturnType<typeof kindOf>;
@@ -107,8 +108,9 @@ export class LocalFiles {
       this.errors.set(id, error);
     }
     if (deleted.length) announceLibraryChange();
-    const rest = failed.length ? `；${failed.length} 份未删除，仍保留在列表中，可重试。` : '，文件已移入回收站。';
-    return `已删除 ${deleted.length} 份${rest}`;
+    if (!failed.length) return `已删除 ${deleted.length} 份，文件已移入回收站。`;
+    const { summary, groups } = failureList({ deleted, failed }, 'trash', this.assets ?? []);
+    return groups.some(({ inUse }) => inUse) ? `${summary}如仍要删除，请到“作品中心”确认。` : summary;
   }
 
   async remove(files: readonly Work[]): Promise<void> {
