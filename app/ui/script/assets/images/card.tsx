@@ -10,7 +10,7 @@ import type { StudioAsset } from '../../core/types.ts';
 import { extractionLabel } from '../extraction/core.ts';
 import { deleteImage } from './changes.ts';
 import { hasImage } from './fields.ts';
-import { pictureSource, usePicture } from './loader.ts';
+import { usePicture } from './loader.ts';
 import type { StudioMedia } from './media.ts';
 import { BUSY_STATES, type ImageState } from './progress.ts';
 
@@ -20,7 +20,7 @@ const roleText = ({ kind, role }: StudioAsset): string => {
 };
 
 function badgeLook({ state, result }: ImageState): string {
-  if (state === 'failed') return 'fail';
+  if (state === 'failed' || state === 'lost') return 'fail';
   if (result?.localPreferred && !result.localSaved) return result.localSaveState === 'error' ? 'fail' : 'processing';
   if (state === 'uploaded' || state === 'done') return 'yours';
   if (state === 'saved') return 'ok';
@@ -49,7 +49,7 @@ export function AssetCard({ media, asset, appearances, pressed, selected, onPres
   const frame = useRef<HTMLSpanElement>(null);
   const result = media.feedback.resultOf(asset);
   const state = media.feedback.stateOf(asset);
-  const picture = usePicture(media.loader, pictureSource(asset, result), frame);
+  const picture = usePicture(media.loader, media.sourceOf(asset), frame);
   const label = assetLabel(asset);
   const opens = appearances ? `${label} · 编辑全剧共用版本` : `编辑资产 ${asset.name}`;
   const press = () => {
@@ -112,7 +112,7 @@ export function AssetCard({ media, asset, appearances, pressed, selected, onPres
 /** Only the asset's picture, for other views that show the assets of a shot. */
 export function AssetPicture({ media, asset }: { media: StudioMedia; asset: StudioAsset }): VNode {
   const frame = useRef<HTMLSpanElement>(null);
-  const picture = usePicture(media.loader, pictureSource(asset, media.feedback.resultOf(asset)), frame);
+  const picture = usePicture(media.loader, media.sourceOf(asset), frame);
   const label = assetLabel(asset);
   return (
     <span ref={frame} class={picture.address ? 'picture' : 'viewfinder'} title={label}>

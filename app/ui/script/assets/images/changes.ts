@@ -29,7 +29,8 @@ async function changeImage({ host, guard }: ImageOperation, asset: StudioAsset, 
 
 /** Remembers the current picture, so that the user can restore it after it has been replaced. */
 function keepAsPrevious(operation: ImageOperation, asset: StudioAsset): void {
-  if (isComplete(asset, resultOf(operation, asset))) asset.previousImage = imageFields(asset);
+  if (isComplete(asset, resultOf(operation, asset)) && operation.lossOf(asset) !== 'deleted')
+    asset.previousImage = imageFields(asset);
   delete asset.identityApprovedImage;
 }
 

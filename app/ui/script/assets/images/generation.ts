@@ -113,9 +113,13 @@ async function readIdentities(
   return identities;
 }
 
-function confirmRun(count: number, price: number, replace: boolean, keepsFaces: boolean): Promise<boolean> {
+function confirmRun(
+  count: number,
+  price: number,
+  { replace, kept, keepsFaces }: Record<'replace' | 'kept' | 'keepsFaces', boolean>,
+): Promise<boolean> {
   const description = [
-    replace ? '原图和任务保留，可通过“恢复上一张”切回。' : '',
+    kept ? '原图和任务保留，可通过“恢复上一张”切回。' : '',
     '每项生成一张，使用当前模型与参数；可能产生接口费用。',
     price ? `预计费用 ¥${ledgerText(price * count)}。` : '',
     keepsFaces ? '人物新版本会携带基础角色原图，并约束保持五官与体型；完成后请对照确认。' : '已有任务沿用原编号。',
@@ -152,7 +156,7 @@ async function referenceOf(
 }
 
 /** Saves the keys in the draft. Returns the number of withdrawn approvals. */
-async function recordJobs({ host, feedback }: ImageRun, jobs: Job[], replace: boolean): Promise<number> {
+async function recordJobs({ host, feedback, lossOf }: ImageRun, jobs: Job[], replace: boolean): Promise<number> {
   const draft = requireDraft(host);
   const undos: Undo[] = jobs.map(({ asset }) => remember(asset, ...IMAGE_FIELDS, 'previousImage', 'imageResetNonce'));
   const record = () => {
@@ -162,7 +166,7 @@ async function recordJobs({ host, feedback }: ImageRun, jobs: Job[], replace: bo
       undos.push(dependents.undo);
       withdrawn += dependents.count;
       if (replace) {
-        asset.previousImage = imageFields(asset);
+        if (lossOf(asset) !== 'deleted') asset.previousImage = imageFields(asset);
         setImageFields(asset, {});
       }
       asset.imageKey = key;
@@ -204,6 +208,8 @@ export async function generate(run: ImageRun, chosen: readonly StudioAsset[], re
     return !result?.pending && (replace || !isComplete(asset, result));
   });
   if (targets.length > MAX_JOBS) throw new Failure('一次最多生成 300 项，请选择章节或分类缩小范围');
+  const deleted = chosen.filter(asset => run.lossOf(asset) === 'deleted').length;
+  if (!targets.length && deleted) return host.message(`${deleted} 项资产的图片已删除，请点开这些资产，重新生成或另选图片。`);
   if (!targets.length) return host.message('所选资产已有图片或正在生成，可查看原任务或存入资产库。');
 
   const draft = requireDraft(host);
@@ -223,7 +229,8 @@ export async function generate(run: ImageRun, chosen: readonly StudioAsset[], re
   const identities = await readIdentities(run, plans);
 
   feedback.note('请确认本次生图数量与费用');
-  if (!(await confirmRun(plans.length, composer.studioPrice(), replace, identities.size > 0))) return host.message('');
+  const question = { replace, kept: replace && !deleted, keepsFaces: identities.size > 0 };
+  if (!(await confirmRun(plans.length, composer.studioPrice(), question))) return host.message('');
   guard();
 
   const inputs = { styleRef: styleReference(draft), options };

@@ -14,8 +14,8 @@ import { isCharacterVariant } from './character-reference.ts';
 import { isComplete } from './fields.ts';
 import { generate, type ImageRun, retryFailed } from './generation.ts';
 import { createImageFrame, type Scopes } from './image-frame.ts';
-import { createLibraryCheck } from './library-check.ts';
-import { createStudioImageLoader } from './loader.ts';
+import { createLibraryCheck, type PictureLoss } from './library-check.ts';
+import { createStudioImageLoader, pictureSource } from './loader.ts';
 import { createImageFeedback } from './progress.ts';
 import { STOPPED, saveAll } from './saving.ts';
 
@@ -55,10 +55,18 @@ export function createStudioMedia(host: AssetHost, { libraryLoaded, dialogOpen, 
     },
   };
   const frame = createImageFrame(host, scopes);
-  const libraryCheck = createLibraryCheck(host, scopes, libraryLoaded);
+  const resultOf = (asset: StudioAsset) => feedback.resultOf(asset);
+  const libraryCheck = createLibraryCheck(host, scopes, { libraryLoaded, resultOf });
   const loader = createStudioImageLoader(scopeKey);
   const libraryAvailable = (asset: StudioAsset) => !libraryCheck.missing.has(asset.libraryId ?? '');
-  const feedback = createImageFeedback({ results: frame.results, libraryAvailable, onChange: () => host.render() });
+  const lossOf = (asset: StudioAsset): PictureLoss | undefined => {
+    if (asset.stagedImageKey) return undefined;
+    if (asset.libraryId) return libraryCheck.lossOf(asset.libraryId);
+    const { assetId, localSaveState } = resultOf(asset) ?? {};
+    return libraryCheck.lossOf(assetId) ?? (localSaveState === 'missing' ? 'missing' : undefined);
+  };
+  const sourceOf = (asset: StudioAsset) => (lossOf(asset) === 'deleted' ? {} : pictureSource(asset, resultOf(asset)));
+  const feedback = createImageFeedback({ results: frame.results, libraryAvailable, lossOf, onChange: () => host.render() });
 
   const operations = createActions({
     onChange(busy) {
@@ -82,7 +90,7 @@ export function createStudioMedia(host: AssetHost, { libraryLoaded, dialogOpen, 
       try {
         await host.flush();
         guard();
-        await operation({ host, scope: began, guard, frame, feedback, tell: text => tell({ text }) });
+        await operation({ host, scope: began, guard, frame, lossOf, feedback, tell: text => tell({ text }) });
       } finally {
         feedback.finish();
       }
@@ -165,6 +173,9 @@ export function createStudioMedia(host: AssetHost, { libraryLoaded, dialogOpen, 
     feedback,
     locked,
     libraryAvailable,
+    lossOf,
+    /** The picture that the asset shows. */
+    sourceOf,
     model: () => model,
     saveProgress: () => saveProgress,
     work,

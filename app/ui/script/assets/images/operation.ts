@@ -4,6 +4,7 @@ import type { StudioImageScope } from '../../../kit/contracts/image.ts';
 import type { StudioAsset } from '../../core/types.ts';
 import { type AssetHost, catalogOf } from '../host.ts';
 import type { ImageFrame } from './image-frame.ts';
+import type { PictureLoss } from './library-check.ts';
 
 export interface ImageOperation {
   host: AssetHost;
@@ -12,6 +13,8 @@ export interface ImageOperation {
   /** Throws when the account, project or draft has changed. Call it after every wait. */
   guard(): void;
   frame: Pick<ImageFrame, 'composer' | 'results'>;
+  /** Why the asset's picture can't be shown, if it has one and its file isn't there. */
+  lossOf(asset: StudioAsset): PictureLoss | undefined;
   /** Writes into the status line of the picture dialog, if it is open. */
   tell(text: string): void;
 }

@@ -66,6 +66,7 @@ function studio(cast: StudioAsset[], items: LibraryAsset[] = []) {
     feedback: { prepare() {}, note() {}, finish() {}, fail() {} },
     stop: stopping.signal,
     missing: new Set<string>(),
+    lossOf: ({ libraryId }: StudioAsset) => (libraryId === 'binned' ? ('deleted' as const) : undefined),
     showSave: vi.fn(),
   };
   const end = (outcome: Partial<StudioImageResult> = { dataUrl: '/made' }) => {
@@ -260,6 +261,18 @@ describe('saving to the library', () => {
     await expect(saveAll(run, cast)).rejects.toThrow('已停止');
     expect(cast.map(one => !!one.libraryId)).toEqual([true, false, false]);
   });
+});
+
+it('pays for a deleted picture again only if the user asks for that asset, and then drops the deleted one', async () => {
+  const one = asset('林雪', { libraryId: 'binned', previousImage: { libraryId: 'earlier' } });
+  const { run, host, jobs } = studio([one]);
+  await generate(run, [one]);
+  expect(host.message).toHaveBeenLastCalledWith('1 项资产的图片已删除，请点开这些资产，重新生成或另选图片。');
+  await saveAll(run, [one]);
+  expect(host.message).toHaveBeenLastCalledWith('1 项找不到图片文件，请点开资产查看。', false);
+  expect(jobs).toEqual([]);
+  await generate(run, [one], true);
+  expect([jobs.length, one.libraryId, one.previousImage?.libraryId]).toEqual([1, undefined, 'earlier']);
 });
 
 it('counts jobs, not uploads', () => {

@@ -16,10 +16,11 @@ import {
   REFERENCE_TYPES,
 } from './character-reference.ts';
 import { hasImage, isUnsettled } from './fields.ts';
-import { type LoadedPicture, pictureSource, usePicture } from './loader.ts';
+import type { PictureLoss } from './library-check.ts';
+import { type LoadedPicture, usePicture } from './loader.ts';
 import type { StudioMedia } from './media.ts';
 import type { AssetImagePreview } from './preview.tsx';
-import { customerText, EXPIRED } from './progress.ts';
+import { customerText, EXPIRED, LOSS_TEXTS } from './progress.ts';
 
 const ACCEPT = REFERENCE_TYPES.join(',');
 const RATIO_TOLERANCE = 0.04;
@@ -35,9 +36,10 @@ interface AreaProps {
 function pictureStatus(
   asset: StudioAsset,
   result: StudioImageResult | undefined,
-  available: boolean,
+  { available, loss }: { available: boolean; loss: PictureLoss | undefined },
 ): [look: string, text: string] {
   if (asset.stagedImageKey) return ['yours', '已上传 · 待存入资产库'];
+  if (loss) return ['fail', LOSS_TEXTS[loss].status];
   if (asset.libraryId) return available ? ['ok', '已存入资产库'] : ['yours', '已移出资产库，点击“存入资产库”可重新关联本地原图'];
   if (result?.pending) return ['processing', '生成中 · 原任务已保存'];
   if (result?.error) return ['fail', `生图失败：${customerText(result.error)}`];
@@ -59,10 +61,10 @@ function dimensionsText(width: number, height: number, requested?: string): stri
 export function PictureArea(props: AreaProps): VNode {
   const { media, preview, asset } = props;
   const result = media.feedback.resultOf(asset);
-  const source = pictureSource(asset, result);
+  const source = media.sourceOf(asset);
   const picture = usePicture(media.loader, source);
   const [size, setSize] = useState({ address: '', width: 0, height: 0 });
-  const [look, status] = pictureStatus(asset, result, media.libraryAvailable(asset));
+  const [look, status] = pictureStatus(asset, result, { available: media.libraryAvailable(asset), loss: media.lossOf(asset) });
   const disabled = media.locked();
   const measured = picture.address !== '' && size.address === picture.address;
   const measure = ({ currentTarget: image }: { currentTarget: HTMLImageElement }) =>
@@ -163,7 +165,7 @@ function identityStatus(basePicture: LoadedPicture, base: StudioAsset, approved:
 function IdentityCheck(props: AreaProps & { base: StudioAsset; ownPicture: LoadedPicture }): VNode {
   const { media, preview, asset, base, ownPicture, onShow } = props;
   const result = media.feedback.resultOf(asset);
-  const basePicture = usePicture(media.loader, pictureSource(base, media.feedback.resultOf(base)));
+  const basePicture = usePicture(media.loader, media.sourceOf(base));
   const seen = imageIdentity(asset, result);
   const approved = characterImageApproved(asset, result);
   const ready = seen !== '' && !approved && ownPicture.state === 'shown' && basePicture.state === 'shown';

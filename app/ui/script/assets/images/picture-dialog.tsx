@@ -27,7 +27,10 @@ function AssetActions({ media, asset }: { media: StudioMedia; asset: StudioAsset
   const idleText = complete ? '重新生成此版本' : result?.error ? '重试生图' : '开始生成';
   return (
     <>
-      <Button disabled={media.locked() || !complete || saved} onClick={() => media.saveToLibrary([asset])}>
+      <Button
+        disabled={media.locked() || !complete || saved || media.lossOf(asset) !== undefined}
+        onClick={() => media.saveToLibrary([asset])}
+      >
         {saved ? '已入库' : '存入资产库'}
       </Button>
       <Button kind="primary" disabled={media.locked() || result?.pending} onClick={() => media.generateOne(asset)}>

@@ -3,9 +3,10 @@ import { notice } from '../../../../rules/notice.ts';
 import type { StudioImageResult } from '../../../kit/contracts/image.ts';
 import type { StudioAsset } from '../../core/types.ts';
 import type { Results } from './image-frame.ts';
+import type { PictureLoss } from './library-check.ts';
 
 export type ImageStateName =
-  'uploaded' | 'saved' | 'done' | 'failed' | 'running' | 'queued' | 'preparing' | 'recovering' | 'empty';
+  'uploaded' | 'saved' | 'done' | 'lost' | 'failed' | 'running' | 'queued' | 'preparing' | 'recovering' | 'empty';
 
 export interface ImageState {
   state: ImageStateName;
@@ -19,11 +20,17 @@ export const BUSY_STATES: readonly ImageStateName[] = ['preparing', 'queued', 'r
 
 export const EXPIRED = '图片已过期 · 请重新生成';
 
+export const LOSS_TEXTS = {
+  deleted: { label: '图片已删除 · 点击补图', status: '图片已删除，可重新生成或另选图片' },
+  missing: { label: '找不到图片文件', status: '找不到图片文件，磁盘可能未连接' },
+} as const;
+
 export const customerText = (error: string): string => notice.error(error) || error;
 
 /** The text for a picture that is being saved in the project's folder. */
 export const localSaveText = (result: Pick<StudioImageResult, 'localSaveState'>, failedText: string): string => {
   if (result.localSaveState === 'error') return failedText;
+  if (result.localSaveState === 'missing') return LOSS_TEXTS.missing.label;
   return result.localSaveState === 'saving' ? '正在下载并保存…' : '等待保存到本地…';
 };
 
@@ -35,9 +42,10 @@ function finishedLabel(result: StudioImageResult): string {
 export function imageState(
   asset: StudioAsset,
   result: StudioImageResult | undefined,
-  { missing = false, preparing = false } = {},
+  { missing = false, loss, preparing = false }: { missing?: boolean; loss?: PictureLoss; preparing?: boolean } = {},
 ): ImageState {
   if (asset.stagedImageKey) return { state: 'uploaded', label: '已上传 · 待入库' };
+  if (loss) return { state: 'lost', label: LOSS_TEXTS[loss].label };
   if (asset.libraryId)
     return missing ? { state: 'done', label: '已移出资产库 · 可重新入库' } : { state: 'saved', label: '已入库' };
   if (result?.error) return { state: 'failed', label: '生成失败 · 点击查看', detail: customerText(result.error) };
@@ -68,13 +76,14 @@ interface JobCounts {
 export function jobCounts(assets: readonly StudioAsset[], stateOf: (asset: StudioAsset) => ImageState): JobCounts {
   const states = assets.filter(asset => asset.imageKey && !asset.stagedImageKey).map(stateOf);
   const count = (...names: ImageStateName[]) => states.filter(({ state }) => names.includes(state)).length;
+  const finished = count('done', 'saved', 'lost');
   const local = states.flatMap(({ result }) => (result?.localPreferred ? [result] : []));
   return {
     total: states.length,
-    finished: count('done', 'saved'),
+    finished,
     failed: count('failed'),
     running: count('running'),
-    waiting: states.length - count('done', 'saved', 'failed', 'running'),
+    waiting: states.length - finished - count('failed', 'running'),
     local: local.length,
     localSaved: local.filter(result => result.localSaved).length,
     localFailed: local.filter(result => !result.localSaved && result.localSaveState === 'error').length,
@@ -92,10 +101,11 @@ export interface RunFeedback {
 interface FeedbackOptions {
   results(): Results;
   libraryAvailable(asset: StudioAsset): boolean;
+  lossOf(asset: StudioAsset): PictureLoss | undefined;
   onChange(): void;
 }
 
-export function createImageFeedback({ results, libraryAvailable, onChange }: FeedbackOptions) {
+export function createImageFeedback({ results, libraryAvailable, lossOf, onChange }: FeedbackOptions) {
   let preparation = '';
   let error = '';
   let preparing = new Set<string>();
@@ -129,7 +139,11 @@ export function createImageFeedback({ results, libraryAvailable, onChange }: Fee
     texts: () => ({ preparation, error }),
     resultOf: (asset: StudioAsset) => known.get(asset.imageKey),
     stateOf: (asset: StudioAsset): ImageState =>
-      imageState(asset, known.get(asset.imageKey), { missing: !libraryAvailable(asset), preparing: preparing.has(asset.id) }),
+      imageState(asset, known.get(asset.imageKey), {
+        missing: !libraryAvailable(asset),
+        loss: lossOf(asset),
+        preparing: preparing.has(asset.id),
+      }),
     /** Reads the image page's results again. Returns true if any of them has changed. */
     update(): boolean {
       const before = signature;

@@ -97,6 +97,7 @@ async function saveOne(save: LibrarySave, asset: StudioAsset, existing: LibraryA
 }
 
 function summary(total: number, saved: number, failures: string[]): string {
+  if (!total) return '';
   const confirmed = total - failures.length;
   if (failures.length) return `已入库 ${confirmed} / ${total} 项；${failures.join('；')}`;
   return saved
@@ -108,7 +109,8 @@ function summary(total: number, saved: number, failures: string[]): string {
 export async function saveAll(save: LibrarySave, chosen: readonly StudioAsset[]): Promise<void> {
   const { host, scope, stop, guard, showSave } = save;
   requireInCatalog(host, chosen);
-  const total = chosen.length;
+  const targets = chosen.filter(asset => !save.lossOf(asset));
+  const total = targets.length;
   const failures: string[] = [];
   let done = 0;
   let saved = 0;
@@ -122,9 +124,9 @@ export async function saveAll(save: LibrarySave, chosen: readonly StudioAsset[])
     const isSaved = (asset: StudioAsset) => !asset.stagedImageKey && available.has(asset.libraryId ?? '');
     const isGenerated = (asset: StudioAsset) =>
       asset.imageKey && !asset.stagedImageKey && !isSaved(asset) && !isLocalImage(asset);
-    if (chosen.some(isGenerated)) await save.frame.composer();
+    if (targets.some(isGenerated)) await save.frame.composer();
 
-    for (const asset of chosen) {
+    for (const asset of targets) {
       guard();
       stop.throwIfAborted();
       if (isSaved(asset)) {
@@ -146,7 +148,8 @@ export async function saveAll(save: LibrarySave, chosen: readonly StudioAsset[])
     showSave(messageOf(error), done, total);
     throw error;
   }
-  const text = summary(total, saved, failures);
+  const lost = chosen.length - total;
+  const text = summary(total, saved, failures) + (lost ? `${lost} 项找不到图片文件，请点开资产查看。` : '');
   showSave(text, done, total);
   host.message(text, failures.length > 0);
 }
