@@ -106,6 +106,14 @@ async function generate(app: App, page: Frame): Promise<void> {
   await page.click('#nodePrompt');
   await app.page.keyboard.sendCharacter('镜头推近 @');
   await page.locator('#promptMentions button').click();
+  await says(page, '#generationNote', '预计 ¥1.75');
+  const { models } = app.cloud.inside.catalog;
+  const { resolutions = [] } = models.get('yunjing-2-pro') ?? {};
+  models.patch('yunjing-2-pro', { resolutions: resolutions.map(tier => ({ ...tier, price: 2 * tier.price })) });
+  await act(page, 'generate-video');
+  await says(page, '.toast', '价格刚刚调整为 ¥3.50，尚未提交');
+  await says(page, '#generationNote', '预计 ¥3.50');
+  assert.equal(app.cloud.log.find(ORDER_VIDEO).length, 0);
   await act(page, 'generate-video');
   await says(page, VIDEO, '1 段视频已完成');
   await page.waitForFunction(() => (document.querySelector('video')?.duration ?? 0) > 0);

@@ -3,6 +3,7 @@ import { objectOf, stringOf } from '../../../rules/records.ts';
 import type { VideoServiceModel } from '../../kit/contracts/video.ts';
 import { type ImageGenerationConfig, readImageConfig } from '../../kit/image-job.ts';
 import { request } from '../../kit/request.ts';
+import type { Mode } from '../board/document.ts';
 
 const READ_MS = 15_000;
 
@@ -58,6 +59,13 @@ export class Catalogs {
     } catch {
       this.videoCatalogState = 'error';
     }
+    this.onChange();
+  }
+
+  /** Reads the loaded models of this mode again, because prices change. If that fails, the known ones stay. */
+  async refresh(mode: Mode): Promise<void> {
+    if (mode === 'image' && this.imageSettings) this.imageSettings = await readImageConfig({ timeoutMs: READ_MS });
+    if (mode === 'video' && this.videoCatalogState === 'ready') this.video = await this.readVideoCatalog();
     this.onChange();
   }
 

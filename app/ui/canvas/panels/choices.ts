@@ -122,6 +122,19 @@ export function generationButton(
   return mode === 'image' ? { label: '生成图片', disabled: false } : { label: '此类型暂未接入', disabled: true };
 }
 
+/** What the card's generation costs, if that is known and the account pays for it here. */
+export function priceOf(node: CanvasNode, catalogs: Catalogs): number | undefined {
+  const { duration = 0, ratio = '', videoResolution: resolution = '', count = 1 } = node;
+  const model = usableModel(node, catalogs);
+  if (modeOf(node) === 'video') {
+    const price = model && attemptPrice({ model: model.id, duration, ratio, resolution, retries: 0 }, [model]);
+    return typeof price === 'number' ? price * count : undefined;
+  }
+  const settings = catalogs.imageSettings;
+  if (modeOf(node) !== 'image' || !settings || settings.source === 'custom') return undefined;
+  return (tierOf(node, catalogs)?.price ?? settings.price ?? 0) * count;
+}
+
 function videoNote(node: CanvasNode, catalogs: Catalogs): string {
   if (catalogs.videoCatalogState === 'error') return '视频模型读取失败，点击这里重试。';
   if (catalogs.videoCatalogState !== 'ready') return '正在读取视频模型与参数…';
@@ -129,17 +142,16 @@ function videoNote(node: CanvasNode, catalogs: Catalogs): string {
   if (!row) return '选择模型后可设置时长并生成视频。';
   if (row.catalogStatus === 'unavailable') return '当前模型目录同步失败，点击这里刷新后重试。';
   if (!isReady(row)) return '当前模型参数尚未确认，点击这里刷新后重试。';
-  const { duration = 0, ratio = '', videoResolution: resolution = '', count = 1 } = node;
-  const price = attemptPrice({ model: row.id, duration, ratio, resolution, retries: 0 }, [row]);
-  return `${price === null ? '' : estimate(price * count)}生成结果保存到画布，可在任务历史和后台查看。`;
+  const price = priceOf(node, catalogs);
+  return `${price === undefined ? '' : estimate(price)}生成结果保存到画布，可在任务历史和后台查看。`;
 }
 
 function imageNote(node: CanvasNode, catalogs: Catalogs): string {
   const settings = catalogs.imageSettings;
   if (catalogs.imageFailed) return '生图配置读取失败，点击这里重试。';
   if (!settings?.configured) return settings ? '图片生成尚未配置，请检查 API 设置。' : '正在检查生图配置…';
-  if (settings.source === 'custom') return '使用已配置的生图 API，结果自动保存到画布。';
-  return `${estimate((tierOf(node, catalogs)?.price ?? settings.price ?? 0) * (node.count ?? 1))}生成结果自动保存到画布。`;
+  const price = priceOf(node, catalogs);
+  return price === undefined ? '使用已配置的生图 API，结果自动保存到画布。' : `${estimate(price)}生成结果自动保存到画布。`;
 }
 
 export function generationNote(node: CanvasNode, catalogs: Catalogs, job: CanvasJob | undefined): string {

@@ -3,18 +3,22 @@ import './panels.css';
 import { type ComponentChildren, render } from 'preact';
 import { Failure } from '../../../rules/failure.ts';
 import { copyText } from '../../kit/copy.ts';
+import { poll } from '../../kit/page/visible.ts';
 import { type CanvasNode, MEDIA_TYPES, modeOf } from '../board/document.ts';
 import type { Box } from '../board/geometry.ts';
 import { assembledPrompt, inputsOf, labelInputs } from '../board/references.ts';
 import { elements } from '../page/elements.ts';
 import { pickFiles } from '../stage/files.ts';
 import { Catalogs } from './catalogs.ts';
-import { generationButton, videoDefaults } from './choices.ts';
+import { generationButton, priceOf, videoDefaults } from './choices.ts';
 import { ConfigBody, configSummary } from './config-card.tsx';
 import type { CanvasPanelHost } from './host.ts';
 import { Inspector } from './inspector.tsx';
 import { downloadNode, NodeActions, openNodeInfo } from './node-actions.tsx';
 import { createPlacement } from './placement.ts';
+
+/** The image page and the video page also look for new prices this often. */
+const PRICES_MS = 30_000;
 
 interface CanvasPanels {
   refresh(): void;
@@ -76,14 +80,23 @@ export function createCanvasPanels(host: CanvasPanelHost): CanvasPanels {
 
   async function generate(node: CanvasNode): Promise<void> {
     if (jobs.isGenerating(node)) throw new Failure('当前节点正在生成，请等待完成');
-    // Don't wait for the order: while its references are being uploaded, the board takes input.
-    const order = (start: () => Promise<void>) => void jobs.order(node, start).catch(host.report);
+    const shownPrice = priceOf(node, catalogs);
+    const order = (start: () => Promise<void>) => {
+      const startAtShownPrice = async () => {
+        await catalogs.refresh(modeOf(node));
+        const price = priceOf(node, catalogs) ?? 0;
+        if (shownPrice !== undefined && price > shownPrice)
+          throw new Failure(`价格刚刚调整为 ¥${price.toFixed(2)}，尚未提交。如需继续，请再次点击生成。`);
+        await start();
+      };
+      // Don't wait for the order: while its references are being uploaded, the board takes input.
+      void jobs.order(node, startAtShownPrice).catch(host.report);
+    };
     if (modeOf(node) === 'video') order(() => jobs.videos.start(node));
     if (modeOf(node) !== 'image') return;
     if (!catalogs.imageSettings) await catalogs.loadModels();
-    const settings = catalogs.imageSettings;
-    if (!settings?.configured) throw new Failure('图片生成服务暂不可用，请联系管理员或稍后重试');
-    order(() => jobs.images.start(node, settings));
+    if (!catalogs.imageSettings?.configured) throw new Failure('图片生成服务暂不可用，请联系管理员或稍后重试');
+    order(() => jobs.images.start(node, catalogs.imageSettings ?? {}));
   }
 
   function edit(node: CanvasNode, control = 'nodePrompt'): void {
@@ -145,5 +158,9 @@ export function createCanvasPanels(host: CanvasPanelHost): CanvasPanels {
   );
 
   window.addEventListener('resize', position);
+  const refreshPrices = async () => {
+    for (const mode of ['image', 'video'] as const) await catalogs.refresh(mode);
+  };
+  poll(refreshPrices, { everyMs: PRICES_MS, when: () => catalogs.modelState === 'ready' });
   return { refresh, position, follow: () => onCard(placement.follow), configBody, actions };
 }
