@@ -86,12 +86,14 @@ it('a changed edit is dropped only if the user agrees', async () => {
   expect(doc.value.retry).toBeNull();
 });
 
-it('an image description opens again as the user left it, with the present price', async () => {
+it('an image description opens again as the user left it, and nothing is ordered at a higher price than shown', async () => {
   const assistant = assistantWith({ history: [{ id: 't', question: '画', answer: '江面', mode: 'chat', createdAt: 0 }] });
-  const priced = (price: number) => {
+  const setPrice = (price: number) =>
     answer.mockImplementation(async () =>
       Response.json({ settings: { configured: true, sizes: { '1:1': '', '16:9': '' }, price } }),
     );
+  const priced = (price: number) => {
+    setPrice(price);
     return assistant.images.imageEditor('t');
   };
   await priced(0.1);
@@ -99,6 +101,10 @@ it('an image description opens again as the user left it, with the present price
   assistant.render();
   await priced(0.2);
   expect(assistant.images.editor).toMatchObject({ prompt: '江面，千灯', ratio: '16:9', price: 0.2 });
+
+  setPrice(0.3);
+  await expect(assistant.images.generateImage('t')).rejects.toThrow('价格刚刚调整为 ¥0.3，尚未提交');
+  expect([assistant.images.editor?.price, assistant.doc.value.history?.[0]?.image]).toEqual([0.3, undefined]);
 });
 
 it('a message with a missing file is not sent, and the file is removed from it', async () => {

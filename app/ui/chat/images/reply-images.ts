@@ -5,6 +5,7 @@ import { cut } from '../../../rules/text.ts';
 import { library, saveProjectMedia } from '../../kit/assets/project-exchange.tsx';
 import { copyImage, type ImageToCopy } from '../../kit/image-copy.ts';
 import {
+  type ImageGenerationConfig,
   type ImageGenerationJob,
   type ImageRequestOptions,
   isSurelyKnown,
@@ -41,6 +42,9 @@ export interface ImageEditor extends ImageDraft {
   price?: number;
 }
 
+const priceOf = ({ source, price, resolutions }: ImageGenerationConfig, resolution: string): number | undefined =>
+  source === 'custom' ? undefined : (resolutions?.[resolution]?.price ?? price ?? 0);
+
 export class ReplyImages {
   editor: ImageEditor | null = null;
   /** Ids of the jobs that are polled in the background, while the user can continue writing. */
@@ -72,7 +76,7 @@ export class ReplyImages {
     const ratio = ratios.find(one => one === draft?.ratio) ?? ratios[0];
     if (!ratio) throw new Failure('当前图片模型没有可用的画面比例');
     if (host.busy) return;
-    const price = settings.source === 'custom' ? undefined : (tier?.price ?? settings.price ?? 0);
+    const price = priceOf(settings, resolution);
     const model = settings.model || '生图模型';
     const prompt = draft?.prompt.trim() || imagePrompt || answer;
     this.editor = { turnId: id, prompt, ratio, ratios, resolution, model, price };
@@ -88,7 +92,10 @@ export class ReplyImages {
       const stored = host.turn(id).image;
       if (stored && hasImageEnded(stored)) return host.render();
       const job = stored ?? this.newJob();
-      if (!stored) this.saveImage(id, job);
+      if (!stored) {
+        await this.checkPrice();
+        this.saveImage(id, job);
+      }
       host.busy = true;
       host.activity = { type: 'image', startedAt: Date.now() };
       host.render();
@@ -103,6 +110,23 @@ export class ReplyImages {
       }
     };
     await withLockIfFree(host.key, work, inUseElsewhere);
+  }
+
+  /** Throws if the price has gone up since the editor was opened, and shows the new one. */
+  private async checkPrice(): Promise<void> {
+    const { host, editor } = this;
+    if (editor?.price === undefined) return;
+    // A second click must do nothing. A redraw would close the editor, so `busy` isn't shown.
+    host.busy = true;
+    const settings = await readImageConfig(this.requestOptions).finally(() => {
+      host.busy = false;
+    });
+    host.guard();
+    const price = (settings && priceOf(settings, editor.resolution)) ?? 0;
+    if (price <= editor.price) return;
+    editor.price = price;
+    host.redraw();
+    throw new Failure(`价格刚刚调整为 ¥${price}，尚未提交。如需继续，请再次点击生成。`);
   }
 
   /** Polls unfinished jobs in the background while the conversation is open. Never orders an image again. */
