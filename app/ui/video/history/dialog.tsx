@@ -86,7 +86,7 @@ function Toolbar({ shown }: { shown: readonly HistoryTask[] }): VNode {
 }
 
 function NoRows(): VNode {
-  if (history.loading && !history.tasks.length)
+  if (history.loading)
     return (
       <p class="blank" role="status">
         <span class="turning" />
@@ -99,6 +99,10 @@ function NoRows(): VNode {
         {customerErrorMessage(history.loadError)}
       </Blank>
     );
+  if (history.nextCursor) {
+    const wanted = history.filter === 'all' ? '本项目的视频' : '符合筛选的视频';
+    return <Blank title={`最近 ${history.tasks.length} 条记录中没有${wanted}`}>点击“加载更多”继续查找。</Blank>;
+  }
   return (
     <Blank title={history.filter === 'all' ? '暂时没有视频记录' : '当前筛选下没有记录'}>生成完成后，视频会显示在这里。</Blank>
   );

@@ -6,7 +6,7 @@ import { stringOf } from '../../../rules/records.ts';
 import { capture } from '../../kit/scope.ts';
 import { authRequest } from '../account/request.ts';
 import { authState } from '../account/state.ts';
-import { historyTaskById, statusFits } from './history.ts';
+import { historyFilterMatches, historyTaskById, statusFits } from './history.ts';
 import { applyHistoryQueryResult, historyTaskExpired, normalizeHistoryTask, timeOf } from './rows.ts';
 import { type HistoryTask, userVideoHistoryState as history, setUserVideoHistoryNotice } from './state.ts';
 
@@ -14,6 +14,9 @@ export const USER_VIDEO_HISTORY_LIMIT = 24;
 /** How many unfinished rows one refresh updates, and how many of them at the same time. */
 export const USER_VIDEO_HISTORY_MAX_REFRESH = 8;
 export const USER_VIDEO_HISTORY_REFRESH_CONCURRENCY = 3;
+
+/** The newest videos of the account may all belong to other projects. Then one load reads up to this many pages. */
+const MOST_PAGES = 10;
 
 const generation = () => history.generation;
 
@@ -60,11 +63,18 @@ export async function loadUserVideoHistory({ reset = false, refreshStatuses = fa
   history.set({ requestId: history.requestId + 1 });
   const scope = capture(generation, () => history.requestId);
   history.set({ loading: true, loadError: '' });
+  const shown = () => history.tasks.filter(historyFilterMatches).length;
+  const before = reset ? 0 : shown();
   try {
-    const page = await fetchUserVideoHistoryPage(reset ? '' : history.nextCursor);
-    if (!scope.current()) return;
-    mergeUserVideoHistoryTasks(page.tasks, reset);
-    history.set({ nextCursor: page.nextCursor, loaded: true, loading: false });
+    for (let pages = 1, more = true; more; pages++) {
+      const isFirst = reset && pages === 1;
+      const page = await fetchUserVideoHistoryPage(isFirst ? '' : history.nextCursor);
+      if (!scope.current()) return;
+      mergeUserVideoHistoryTasks(page.tasks, isFirst);
+      history.set({ nextCursor: page.nextCursor, loaded: true });
+      more = page.nextCursor !== '' && shown() <= before && pages < MOST_PAGES;
+    }
+    history.set({ loading: false });
     if (silent) history.changed();
     else setUserVideoHistoryNotice('');
   } catch (error) {
