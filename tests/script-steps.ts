@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ElementHandle, Frame } from 'puppeteer-core';
 import { databases, recordKeys } from '../app/rules/databases.ts';
-import type { NovelScriptDraft, StudioEpisode } from '../app/ui/script/core/types.ts';
+import type { AssetKind, NovelScriptDraft, StudioAsset, StudioEpisode } from '../app/ui/script/core/types.ts';
 import type { App } from './harness.ts';
 
 export const NOVEL = [
@@ -145,6 +145,37 @@ export function draftRow(project: string, episodes: Partial<StudioEpisode>[], mo
     ...more,
   };
   return [databases.novelDrafts.name, recordKeys.novelDraft('demo', project), { revision: 1, legacyRaw: null, value }] as const;
+}
+
+/** Makes a project whose script has these assets, without pictures, and opens the script at its assets. */
+export async function openAssets(
+  app: App,
+  project: { id: string; [field: string]: unknown },
+  cast: readonly (readonly [kind: AssetKind, name: string])[],
+): Promise<Frame> {
+  const projectAssets = cast.map(
+    ([kind, name]): StudioAsset => ({
+      id: name,
+      identityId: name,
+      versionName: '基础版',
+      kind,
+      name,
+      description: '',
+      prompt: `${name}，出自《${project.id}》`,
+      evidence: [],
+      manual: true,
+    }),
+  );
+  const assetRefs = projectAssets.map(({ id }) => ({ assetId: id, evidence: [], manual: true }));
+  await app.request('POST', '/api/library/projects', { name: project.id, ...project });
+  await storeDraft(app, project.id, [{ script: '夜。', inputKind: 'script', assetRefs }], { projectAssets });
+  return showAssets(app, project.id);
+}
+
+export async function showAssets(app: App, project: string): Promise<Frame> {
+  const page = await openScript(app, project);
+  await press(page, '.side button', '全部资产');
+  return page;
 }
 
 /** Stores a draft. This function runs in a page. */

@@ -2,12 +2,10 @@
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import { databases } from '../../app/rules/databases.ts';
-import type { StudioAsset } from '../../app/ui/script/core/types.ts';
-import type { App } from '../harness.ts';
 import { CREATE } from '../image-page.ts';
 import type { Journey } from '../journey.ts';
 import { atRequest, atStoreWrite, type Kills, type StoreMatch, startKills } from '../kills/index.ts';
-import { openScript, press, shows, storeDraft, storedDraft } from '../script-steps.ts';
+import { openAssets, press, showAssets, shows, storedDraft } from '../script-steps.ts';
 
 const CAST = [
   ['character', '沈青梧'],
@@ -26,32 +24,6 @@ const MOMENTS = {
   'a picture is being replaced: the new key is stored, the job is not': atStoreWrite('before', NEW),
 };
 const replaces = (moment: string) => moment.includes('replaced');
-
-async function openAssets(app: App, project: string): Promise<Frame> {
-  const page = await openScript(app, project);
-  await press(page, '.side button', '全部资产');
-  return page;
-}
-
-async function createProjectWithAssets(app: App, project: string): Promise<Frame> {
-  const projectAssets = CAST.map(
-    ([kind, name]): StudioAsset => ({
-      id: kind,
-      identityId: kind,
-      versionName: '基础版',
-      kind,
-      name,
-      description: '',
-      prompt: `${name}，出自《${project}》`,
-      evidence: [],
-      manual: true,
-    }),
-  );
-  const assetRefs = projectAssets.map(({ id }) => ({ assetId: id, evidence: [], manual: true }));
-  await app.request('POST', '/api/library/projects', { id: project, name: project });
-  await storeDraft(app, project, [{ script: '夜。', inputKind: 'script', assetRefs }], { projectAssets });
-  return openAssets(app, project);
-}
 
 /** Presses the button, and agrees to whatever it asks. */
 async function generate(page: Frame): Promise<void> {
@@ -99,25 +71,25 @@ export default {
     const kills = await startKills(tools, { as: 'demo' });
     const { app } = kills;
     let project = 'reloaded';
-    let page = await createProjectWithAssets(app, project);
+    let page = await openAssets(app, { id: project }, CAST);
 
     // The cloud takes every order, but the page gets no reply.
     const unanswered = app.cloud.arm('drop-after', { match: CREATE, times: CAST.length });
     await generate(page);
     await app.until(() => unanswered.used === CAST.length);
     await app.reload();
-    await finish(kills, await openAssets(app, project), project);
+    await finish(kills, await showAssets(app, project), project);
 
     await kills.run({
       moments: MOMENTS,
       async prepare({ number, moment }) {
         project = `killed-${number}`;
-        page = await createProjectWithAssets(app, project);
+        page = await openAssets(app, { id: project }, CAST);
         if (replaces(moment)) await finish(kills, page, project);
       },
       work: ({ moment }) => (replaces(moment) ? replaceFirst(page) : generate(page)),
       async resume() {
-        page = await openAssets(app, project);
+        page = await showAssets(app, project);
       },
       async check({ moment }) {
         await finish(kills, page, project);
