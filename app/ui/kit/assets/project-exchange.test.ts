@@ -5,7 +5,12 @@ import { pickProjectMedia, projectMediaFile, saveProjectMedia, sendScript } from
 const HOME = { owner: 'demo', projectId: 'inn' };
 const picture = new Blob(['png'], { type: 'image/png' });
 const navigate = vi.fn(() => true);
-const library = { save: vi.fn(async (asset: object) => asset), fileData: vi.fn(async () => 'data:'), list: vi.fn() };
+const library = {
+  save: vi.fn(async (asset: object) => asset),
+  discardPending: vi.fn(async () => {}),
+  fileData: vi.fn(async () => 'data:'),
+  list: vi.fn(),
+};
 let current = '';
 
 beforeEach(() => {
@@ -25,6 +30,14 @@ it('saves the same source as the same asset, and saves nothing if another projec
   });
   await expect(save()).rejects.toThrow('项目或登录已变化，请重新打开');
   expect(library.save).toHaveBeenCalledTimes(2);
+});
+
+it('saves a source again as a new asset if the user has deleted the first one', async () => {
+  const save = () => saveProjectMedia({ ...HOME, blob: picture, name: '灯', id: 'source' });
+  const { id } = await save();
+  library.save.mockRejectedValueOnce({ status: 410 });
+  expect((await save()).id).not.toBe(id);
+  expect(library.discardPending).toHaveBeenCalledWith(id);
 });
 
 it('reads no address of another origin', async () => {

@@ -7,7 +7,7 @@ import { sha256 } from '../../../rules/bytes.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { usable } from '../../../rules/library-items.ts';
 import { extensionOf } from '../../../rules/media-types.ts';
-import { stringOf } from '../../../rules/records.ts';
+import { objectOf, stringOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import type { LibraryAsset, RozudovuLibrary } from '../contracts/projects.ts';
 import { Button } from '../design/button.tsx';
@@ -19,6 +19,7 @@ import { stored } from '../stored.ts';
 
 const CHANGED = '项目或登录已变化，请重新打开';
 const READ_LIMIT_MS = 60_000;
+const GONE = 410;
 const MEDIA_ENDING = /\.(?:png|jpe?g|webp|gif|avif|bmp|wav|mp3|m4a|ogg|aac|flac|mp4|webm|mov)$/i;
 const MEDIA_LABELS = { image: '图片', audio: '音频', video: '视频' } as const;
 
@@ -99,7 +100,15 @@ export async function saveProjectMedia(media: ProjectMedia): Promise<LibraryAsse
     updatedAt: now,
   };
   checkProject(owner, projectId);
-  return library().save(asset, { signal });
+  try {
+    return await library().save({ ...asset }, { signal });
+  } catch (error) {
+    if (objectOf(error).status !== GONE) throw error;
+    // The user has deleted what was saved from this source before. The library never takes the id of a deleted asset again.
+    await library().discardPending(asset.id);
+    checkProject(owner, projectId);
+    return library().save({ ...asset, id: crypto.randomUUID() }, { signal });
+  }
 }
 
 interface PickOptions {

@@ -32,8 +32,8 @@ export function createLibraryCheck(host: AssetHost, { scope, guard }: Scopes, { 
   const missing = new Set<string>();
   /** Undefined until the first answer. */
   let lost: Map<string, PictureLoss> | undefined;
-  /** Pictures that only the cloud's library has. They have no file here. */
-  let inCloud = new Set<string>();
+  /** Pictures that only the cloud's library has, so they have no file here. Undefined until the first complete listing. */
+  let inCloud: Set<string> | undefined;
   const checks = latestRunOnly();
   /** The scope of the last check; empty once the library has changed. */
   let checked = '';
@@ -63,12 +63,14 @@ export function createLibraryCheck(host: AssetHost, { scope, guard }: Scopes, { 
 
   async function checkFiles(): Promise<void> {
     const began = scope();
+    const elsewhere = inCloud;
+    if (!elsewhere || !library().isLocal()) return;
     const ids = catalogOf(host).flatMap(asset => {
       const result = resultOf(asset);
       const made = result?.localSaved || result?.localSaveState === 'missing' ? result.assetId : undefined;
-      return [asset.libraryId, made].filter(id => id && !inCloud.has(id));
+      return [asset.libraryId, made].filter(id => id && !elsewhere.has(id));
     });
-    if (!ids.length || !library().isLocal()) return;
+    if (!ids.length) return;
     const answer = await library().request<Record<PictureLoss, string[]>>('/assets/lost', {
       method: 'POST',
       body: JSON.stringify({ ids: [...new Set(ids)] }),
