@@ -58,7 +58,10 @@ export interface TaskServices {
     /** Adds a button to the task's card if its upscaling has failed or the outcome is uncertain. */
     decorate?(task: TaskLike, card: object): void;
   };
-  batches?: { waitingStatus?(task: TaskLike): Presentation | null };
+  batches?: {
+    waitingStatus?(task: TaskLike): Presentation | null;
+    retryStatus?(task: TaskLike): Presentation | undefined;
+  };
   /** True if the project context is loaded. */
   projects?: { enabled?: unknown };
   /** True if the desktop program's media library is running. */
@@ -187,6 +190,11 @@ function present(task: TaskLike, services: TaskServices): Presentation {
       hint: '正在核对原任务，请勿重复提交。可查询进度；长时间无结果时联系客服并提供任务编号。',
     };
 
+  // A batch makes another task for a shot whose order never reached the cloud.
+  const isOfBatch = text(task.automationReferences?.batchId).startsWith('hang-');
+  const retry = isOfBatch && state === 'submit_failed' && services.batches?.retryStatus?.(task);
+  if (retry) return retry;
+
   switch (state) {
     case 'succeed':
     case 'succeeded':
@@ -209,7 +217,7 @@ function present(task: TaskLike, services: TaskServices): Presentation {
   if (state === 'queued') {
     if (task.taskId && !task.queueId)
       return { text: '等待生成', badge: 'waiting', hint: '任务已受理，正在等待生成；请查询原任务，不要重复提交。' };
-    const batch = text(task.automationReferences?.batchId).startsWith('hang-') && services.batches?.waitingStatus?.(task);
+    const batch = isOfBatch && services.batches?.waitingStatus?.(task);
     if (batch) return batch;
   }
   if (['saving', 'preparing', 'queued', 'paused'].includes(state))

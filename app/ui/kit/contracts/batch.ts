@@ -34,12 +34,16 @@ export interface DaveduBatchRunner {
   canSubmit(task: object): boolean;
   /** Whether the task must wait for the user, because its batch was paused or replaced. */
   isStopped(task: object): boolean;
+  /** Whether the backup model would make the task's video if the task failed now. */
+  hasBackup(task: object): boolean;
   /**
    * Allows one regenerated batch task to be sent, even while its batch is paused. If its shot has no video yet, this task becomes
    * the shot's task. If `isEdited` is true, the shot also gets the task's prompt and references.
    */
   authoriseRetry(task: object, isEdited?: boolean): void;
   waitingStatus(task: object): TaskPresentation;
+  /** What to show for a task that was never submitted, while its shot waits for another one. Otherwise undefined. */
+  retryStatus(task: object): TaskPresentation | undefined;
   /**
    * Call this when a task will never give a video, so that its shot can get a new task. If the user has deleted the task, the
    * shot gets the new one only in the next run.

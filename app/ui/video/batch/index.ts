@@ -19,8 +19,10 @@ export function installBatchRunner(): void {
   const runner: DaveduBatchRunner = {
     canSubmit: (task: VideoTaskRecord) => run.canSubmit(task),
     isStopped: (task: VideoTaskRecord) => !run.gate.eligibleTask(task),
+    hasBackup: (task: VideoTaskRecord) => run.gate.hasBackup(task),
     authoriseRetry: (task: VideoTaskRecord, isEdited) => void run.takeRegenerated(task, isEdited),
     waitingStatus: (task: VideoTaskRecord) => run.waitingStatus(task),
+    retryStatus: (task: VideoTaskRecord) => run.retryStatus(task),
     freeShot: (task: VideoTaskRecord, isDeleted) => run.freeShot(task, isDeleted),
     releaseComposer: () => run.preview.clear(),
     useComposer: () => run.preview.giveWay(),

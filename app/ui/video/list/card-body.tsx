@@ -155,9 +155,11 @@ function NextStep({ task, status, context }: CardBodyProps): VNode {
 
 const WORKING = new Set(['queued', 'submitting', 'processing', 'restoring']);
 
-function notes(task: VideoTaskRecord, context: CardContext): ComponentChildren[] {
+function notes({ task, status, context }: CardBodyProps): ComponentChildren[] {
   const saved = savedVideoUrl(task, context.services);
-  const error = task.error && !task.resultPending && !WORKING.has(task.status.toLowerCase()) && customerErrorMessage(task.error);
+  const isTriedAgain = task.status === 'submit_failed' && status.badge === 'waiting';
+  const isFinal = !task.resultPending && !isTriedAgain && !WORKING.has(task.status.toLowerCase());
+  const error = task.error && isFinal && customerErrorMessage(task.error);
   const refunded = isObject(task.billing) ? Number(task.billing.refunded) || 0 : 0;
   return [
     error && (
@@ -318,7 +320,7 @@ export function CardBody(props: CardBodyProps): VNode {
           {task.prompt}
         </p>
         <NextStep {...props} />
-        {notes(task, context)}
+        {notes(props)}
         <Actions {...props} />
       </div>
       <TaskVideo task={task} number={number} context={context} isComing={status.badge === 'processing'} />

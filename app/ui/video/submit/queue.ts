@@ -24,7 +24,7 @@ import { DaveduTaskRecordStore } from '../tasks/record-store.ts';
 import { lookupSubmission, RECEIPT_MISSING, recoverTaskSubmission } from '../tasks/recovery.ts';
 import { attachSubmittedTaskIdentity } from '../tasks/removal.ts';
 import { sendable, taskList } from '../tasks/state.ts';
-import { mayTryAgain, noteAccepted } from './batch/busy-cloud.ts';
+import { mayTryAgain, noteAccepted, refusedAt } from './batch/busy-cloud.ts';
 import { findObstacle, type Obstacle } from './batch/obstacles.ts';
 import { AUTOMATION_SPACING_MS, automationSubmissionDelay } from './batch/pacing.ts';
 import { submissionQueue } from './state.ts';
@@ -124,10 +124,13 @@ export function availableProcessingSlots(): number {
   return Math.max(0, SLOTS - held.length);
 }
 
+/** Shots that the cloud was too busy for come last, so that one that it always refuses doesn't keep the others from being tried. */
 export const queuedTasksInOrder = (): VideoTaskRecord[] =>
   taskList.tasks
     .filter(task => task.status === 'queued' && taskIsActive(task))
-    .sort((a, b) => (a.queueSeq || 0) - (b.queueSeq || 0));
+    .sort(
+      (a, b) => refusedAt(a.automationReferences) - refusedAt(b.automationReferences) || (a.queueSeq || 0) - (b.queueSeq || 0),
+    );
 
 let capacityWaitBegan = 0;
 /** Returns how much longer to wait for a full cloud. After the clock was set back, don't wait: the end could be hours away. */
@@ -238,10 +241,13 @@ async function obstacleBefore(task: VideoTaskRecord, error: unknown): Promise<Ob
   if (error instanceof StoppedShot) return 'stop';
   const { taskId, generationFailed } = factsOf(error);
   if (!batchIdOf(task) || taskId || generationFailed || isCapacityError(error)) return undefined;
-  const obstacle = (await findObstacle(task, error)) ?? (mayTryAgain(task, error) ? 'line' : undefined);
-  if (!isDerodoSubmissionTimeout(error)) return obstacle;
+  const isUnclear = isDerodoSubmissionTimeout(error);
+  // An order of the backup model is never repeated once its outcome was unclear.
+  const isLast = isUnclear && task.automationReferences?.fallbackOf !== undefined;
+  const obstacle = (await findObstacle(task, error)) ?? (!isLast && mayTryAgain(task, error) ? 'busy' : undefined);
+  if (!isUnclear) return obstacle;
   // The request may have arrived, so the task is looked up and not put back. `findObstacle` still makes the other shots wait.
-  task.cutOff = obstacle === 'line';
+  task.cutOff = obstacle === 'line' || obstacle === 'busy';
   return undefined;
 }
 

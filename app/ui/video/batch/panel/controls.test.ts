@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
 import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
 import { authState } from '../../account/state.ts';
+import { mayTryAgain, noteAccepted } from '../../submit/batch/busy-cloud.ts';
 import { cloudAccess } from '../../submit/batch/obstacles.ts';
+import type { VideoTaskRecord } from '../../tasks/record.ts';
+import { taskList } from '../../tasks/state.ts';
 import { BatchAttempts } from '../records/attempts.ts';
 import { freshBatch } from '../records/batch.ts';
 import { batchProgress, estimate } from '../records/progress.ts';
@@ -28,6 +31,31 @@ test('while the cloud is unreachable, the notice line says so, even after a newe
   expect(line()).toContain('暂时连不上云端');
   cloudAccess.set({ obstacle: '' });
   expect(line()).toBe('第 1 镜已准备好');
+});
+
+test('if a shot waits because the cloud has refused one of its references, the panel names that reference', () => {
+  const batch = freshBatch('demo', '', { model: 'a', resolution: '720p', ratio: '16:9', duration: 5, concurrency: 2 });
+  const place = { batchId: batch.id, shotIndex: 1 };
+  const lamp = { assetId: 'lamp', name: '灯' };
+  const task = {
+    status: 'queued',
+    localId: 't',
+    projectId: '',
+    options: {},
+    images: [lamp],
+    media: [],
+    automationReferences: place,
+  };
+  taskList.set({ tasks: [task as unknown as VideoTaskRecord] });
+  batch.shots = [{ id: 's', title: '', text: '灯', taskId: 't' }];
+  const session = new BatchSession();
+  const run = new BatchRun(session, () => {});
+  session.load(batch);
+  run.setRunning(batch, true);
+  expect(mayTryAgain(task, { status: 503, referenceIndex: 1, assetId: 'lamp' })).toBe(true);
+  expect(run.delay(batch)).toContain('第 1 镜的参考素材“灯”');
+  noteAccepted(task);
+  expect(run.delay(batch)).toBe('');
 });
 
 test.each<[ids: (string | undefined)[], running: boolean, said: RegExp]>([

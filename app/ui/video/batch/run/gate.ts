@@ -10,6 +10,7 @@ import { releaseTask } from '../../tasks/ownership.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { taskList } from '../../tasks/state.ts';
 import { groupKey } from '../../versions/groups.ts';
+import { needsBatchFallback } from '../records/attempts.ts';
 import type { BatchControl, BatchRecord, FallbackAttempt } from '../records/batch.ts';
 import { hasVideo } from '../records/earlier-videos.ts';
 import { readControl, stopOtherBatches } from '../records/store.ts';
@@ -104,6 +105,12 @@ export class BatchGate {
   /** True when the user has deleted the task's card, perhaps in another page. */
   isDeleted(task: VideoTaskRecord): boolean {
     return this.attemptFor(task)?.deleted === true;
+  }
+
+  /** Whether the backup model would make the task's video if the task failed now. */
+  hasBackup(task: VideoTaskRecord): boolean {
+    const control = this.releasingControl(batchIdOf(task));
+    return control !== undefined && needsBatchFallback({ ...task, status: 'failed' }, control);
   }
 
   eligibleTask(task: VideoTaskRecord): boolean {

@@ -15,7 +15,7 @@ import { selectedDerodoModel } from '../../models/chosen.ts';
 import { videoModels } from '../../models/state.ts';
 import { type Binding, bindingTriples } from '../../planning/binding-plan.ts';
 import { currentGenerationProjectId } from '../../project.ts';
-import { wasRefused } from '../../submit/batch/busy-cloud.ts';
+import { refusalNotice, refusedAt, wasRefused } from '../../submit/batch/busy-cloud.ts';
 import { type Obstacle, cloudAccess } from '../../submit/batch/obstacles.ts';
 import { queueConcurrency } from '../../submit/batch/pacing.ts';
 import { prepareAutomationTask } from '../../submit/batch/references.ts';
@@ -53,8 +53,8 @@ import { BatchGate } from './gate.ts';
 import { BatchSubmitPreview } from './submit-preview.ts';
 
 const USUAL_CONCURRENCY = 2;
-const OBSTACLES: Record<Obstacle, string> = {
-  line: '暂时连不上云端，或云端繁忙；恢复后自动继续，无需操作。',
+const OBSTACLES: Record<Exclude<Obstacle, 'busy'>, string> = {
+  line: '暂时连不上云端；恢复后自动继续，无需操作。',
   account: '登录已失效，本批已暂停。请重新登录，再打开批量挂机点击继续；未提交的分镜保持原样。',
   balance: '余额不足，本批已暂停。请充值后点击继续；未提交的分镜保持原样。',
   update: '新版已要求升级，本批已暂停。请完成更新后点击继续；未提交的分镜保持原样。',
@@ -133,9 +133,16 @@ export class BatchRun {
     return this.isOn(batch) && !runIsOver(batch, this.session.attempts(batch));
   }
 
-  /** Returns a message while the run waits for the connection, and otherwise an empty text. The run continues automatically. */
+  /** Returns a message while the run waits for the cloud, and otherwise an empty text. The run continues automatically. */
   delay(batch: BatchRecord): string {
-    return cloudAccess.obstacle === 'line' && this.isRunning(batch) ? OBSTACLES.line : '';
+    if (!this.isRunning(batch)) return '';
+    if (cloudAccess.obstacle === 'line') return OBSTACLES.line;
+    // A refused shot holds up no other. As long as there are others, the panel says how they get on.
+    const isHeldUp = cloudAccess.obstacle === 'busy' || !this.untriedItems(batch).length;
+    if (!isHeldUp) return '';
+    const places = batch.shots.map((_, index) => ({ batchId: batch.id, shotIndex: index + 1 }));
+    const [latest = null] = places.filter(wasRefused).toSorted((a, b) => refusedAt(b) - refusedAt(a));
+    return refusalNotice(latest);
   }
 
   canSubmit(task: VideoTaskRecord): boolean {
@@ -232,11 +239,20 @@ export class BatchRun {
         : waiting('批量已暂停', '原任务尚未提交，请打开批量挂机，点击继续；无需重抽。');
     }
     if (cloudAccess.obstacle === 'line') return waiting('等待云端恢复', OBSTACLES.line);
-    if (wasRefused(task.automationReferences))
-      return waiting('稍后重试', '云端暂时没有受理这一镜，稍后自动重试；其他分镜继续提交。');
+    if (wasRefused(task.automationReferences)) return waiting('稍后重试', refusalNotice(task.automationReferences));
     if (!this.preview.visible(task)) return waiting('等待页面展示', '回到生成视频页面后，将逐镜展示两秒再提交。');
     if (this.preview.isInUse) return waiting('等待逐镜提交', '生成框正在使用，停下几秒后继续逐镜提交。');
     return waiting('等待逐镜提交', '正在逐镜准备与展示，前序素材处理完成后自动提交。');
+  }
+
+  /** What to show for a task that was never submitted, while its shot waits for another one. Otherwise undefined. */
+  retryStatus(task: VideoTaskRecord): TaskPresentation | undefined {
+    const batch = this.session.current;
+    const { automationReferences: place, localId } = task;
+    const hint = refusalNotice(place);
+    if (!hint || batch?.id !== batchIdOf(task) || !this.isOn(batch) || !this.gate.isGivenUp(task)) return undefined;
+    const { taskId = localId } = batch.shots[(place?.shotIndex ?? 0) - 1] ?? {};
+    return taskId === localId ? { text: '稍后重试', badge: 'waiting', hint } : undefined;
   }
 
   /** The user's own choices in the composer, even while a shot is shown there. */
@@ -320,12 +336,12 @@ export class BatchRun {
   }
 
   /**
-   * After a broken connection the runs continue automatically, and `delay` tells the user. Any other obstacle needs the user: the
-   * runs are paused, and the waiting shots stay as they are.
+   * After a broken connection, and when the cloud is no longer busy, the runs continue automatically, and `delay` tells the user.
+   * Any other obstacle needs the user: the runs are paused, and the waiting shots stay as they are.
    */
   private handleObstacle(): void {
     const { obstacle } = cloudAccess;
-    if (!obstacle || obstacle === 'line') {
+    if (!obstacle || obstacle === 'line' || obstacle === 'busy') {
       this.session.changed();
       return;
     }

@@ -239,8 +239,8 @@ export class BatchSubmitPreview {
     const shown = this.current;
     if (!shown) return;
     const { task } = shown;
-    // While the cloud can't be reached, the user gets the composer back.
-    const isStuck = !shown.paused && cloudAccess.obstacle === 'line';
+    // While the cloud can't be reached or is busy, the user gets the composer back.
+    const isStuck = !shown.paused && cloudAccess.obstacle !== '';
     if (isStuck || !isQueued(task) || !this.visible(task) || !this.isComposerOf(shown)) {
       this.clear();
       return;

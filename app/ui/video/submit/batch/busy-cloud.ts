@@ -1,77 +1,93 @@
-// Decides what becomes of a batch shot that the cloud has refused because it was too busy. The shot is tried again after the others.
-// If the cloud accepts those and goes on refusing this one, the shot fails: the fault lies with the shot, its model or one of its
-// references. If the cloud accepts none, all shots wait.
+// Decides what becomes of a batch shot that the cloud is too busy for. The shot steps aside: the others go first, and then it is
+// tried again about once a minute, until the cloud accepts it. Only after twelve minutes of refusals it may be given up:
+// - If the cloud accepts other shots in that time, the fault lies with this shot, its model or one of its references. It fails.
+// - If the cloud accepts none, it is probably busy, and the shots go on waiting. But it may still accept the backup model, so one
+//   shot is given up. As soon as the backup model's order is accepted, the other shots follow.
 import { factsOf } from '../../failure.ts';
 import { waitForCloud } from './obstacles.ts';
 
 /** Identifies a shot, which may get a new task before it is tried again. */
 type Place = { batchId?: string; shotIndex?: number } | null;
 
+interface Reference {
+  assetId?: string;
+  name: string;
+}
+
 /** What a shot needs from the cloud. */
 interface Shot {
   automationReferences: Place;
   options: { model?: string };
-  images?: readonly { assetId?: string }[];
-  media?: readonly { assetId?: string }[];
+  images: readonly Reference[];
+  media: readonly Reference[];
   isBeingLookedUp?: boolean;
 }
 
 interface Refusals {
-  first: number;
   last: number;
-  count: number;
-  /** Whether the cloud has accepted another shot since the first refusal. */
+  /** For how long the cloud has gone on refusing. */
+  lastedMs: number;
+  /** Whether the cloud has accepted other shots in this time. */
   othersPass: boolean;
+  /** After how long a shot is given up for the backup model, if the cloud accepts no other. */
+  busyPatienceMs: number;
+  /** For a shot: what was refused, as the user knows it, and whether a backup model could make the shot. */
+  what?: string;
+  hasBackup?: boolean;
 }
 
 /** The shots, models and assets that the cloud has refused and not accepted since. ANY stands for all shots. */
 const refused = new Map<string, Refusals>();
 const ANY = '';
 
-/** A refused shot waits at least this long before it is tried again. */
-const RETRY_MS = 30_000;
-/** A shot that has been refused for this long, and so often, fails if the cloud takes others. */
-const PATIENCE_MS = 45_000;
-const MIN_REFUSALS = 4;
-
-/** After this time without any accepted shot, all shots wait after each refusal. */
-const ALL_TRY_MS = 20_000;
-const LONGEST_PAUSE_MS = 60_000;
-/** After this time without any accepted shot, one shot fails, because the cloud may still take its backup model. */
-const BUSY_PATIENCE_MS = 210_000;
-let busyPatienceMs = BUSY_PATIENCE_MS;
-/** For this long after that, every shot with a refused reference fails. */
-const REFERENCES_MS = 90_000;
+const RETRY_MS = 45_000;
+const PATIENCE_MS = 12 * 60_000;
+/** The backup model was probably refused, too. So after twelve minutes, the next shot is given up only after an hour. */
+const BUSY_FACTOR = 5;
+/** A pause, a sleeping computer or a changed clock may lie between two refusals. So the time between them counts only up to this. */
+const LONGEST_GAP_MS = 2 * 60_000;
 
 const nameOf = (place: Place) => `${place?.batchId} ${place?.shotIndex}`;
 
 function noteRefusal(name: string): Refusals {
-  const now = Date.now();
+  const last = Date.now();
   const known = refused.get(name);
-  // Start again after a long time without a refusal, and after the clock was set back.
-  const isRecent = known && now >= known.last && now - known.last < BUSY_PATIENCE_MS;
-  const refusals = isRecent
-    ? { ...known, last: now, count: known.count + 1 }
-    : { first: now, last: now, count: 1, othersPass: false };
+  const gap = known ? Math.abs(last - known.last) : 0;
+  const refusals =
+    known && gap < PATIENCE_MS
+      ? { ...known, last, lastedMs: known.lastedMs + Math.min(gap, LONGEST_GAP_MS) }
+      : { last, lastedMs: 0, othersPass: false, busyPatienceMs: PATIENCE_MS };
   refused.set(name, refusals);
   return refusals;
 }
 
-/** Notes that the cloud has accepted the shot's order. */
-export function noteAccepted(shot: Shot): void {
-  const assets = [...(shot.images ?? []), ...(shot.media ?? [])].map(({ assetId }) => assetId);
-  for (const name of [ANY, nameOf(shot.automationReferences), shot.options.model, ...assets]) refused.delete(name ?? ANY);
+/** Notes that the cloud has accepted an order. Orders without a batch don't show that it would accept the batch's shots. */
+export function noteAccepted({ automationReferences: place, options, images, media }: Shot): void {
+  if (!place) return;
+  const assets = [...images, ...media].map(({ assetId }) => assetId);
+  for (const name of [ANY, nameOf(place), options.model, ...assets]) refused.delete(name ?? ANY);
   for (const refusals of refused.values()) refusals.othersPass = true;
 }
 
+/** When the cloud was last too busy for the shot, or 0. */
+export const refusedAt = (place: Place): number => refused.get(nameOf(place))?.last ?? 0;
+
 /** Whether the cloud was too busy for the shot. The run first sends the shots that weren't tried yet. */
-export const wasRefused = (place: Place): boolean => refused.has(nameOf(place));
+export const wasRefused = (place: Place): boolean => refusedAt(place) > 0;
 
 /** Whether this was only a moment ago. The shot then waits, even if there is no other. */
-export function wasJustRefused(place: Place): boolean {
-  const refusals = refused.get(nameOf(place));
-  const age = refusals ? Date.now() - refusals.last : RETRY_MS;
-  return age >= 0 && age < RETRY_MS;
+export const wasJustRefused = (place: Place): boolean => wasRefused(place) && Math.abs(Date.now() - refusedAt(place)) < RETRY_MS;
+
+/** Tells the user what the cloud has refused, and what happens next. */
+export function refusalNotice(place: Place): string {
+  const { what = '', hasBackup, othersPass } = refused.get(nameOf(place)) ?? {};
+  if (!what) return '';
+  const end = hasBackup
+    ? '；一直不行时改用备用模型。'
+    : othersPass
+      ? '；满 12 分钟仍不行，这一镜就算失败。'
+      : '，直到受理；也可暂停后修改。';
+  return `云端暂时没有受理${what}，稍后自动重试${end}`;
 }
 
 /** The cloud may answer by now, so only the error shows that it was too busy for the shot or for one of its references. */
@@ -83,31 +99,31 @@ function isRefusalOfBusyCloud(error: unknown): boolean {
 /** Notes why a shot wasn't sent. Returns true if the cloud was too busy and the shot should be tried again. */
 export function mayTryAgain(shot: Shot, error: unknown): boolean {
   if (!isRefusalOfBusyCloud(error)) return false;
-  const { assetId, referenceIndex } = factsOf(error);
   const place = nameOf(shot.automationReferences);
+  const number = `第 ${shot.automationReferences?.shotIndex} 镜`;
+  // Another page may have sent the shot, so it must not get another task. And no model has refused it yet.
   if (shot.isBeingLookedUp) {
-    // Another page may have sent the shot, so it must not get another task. And no model has refused it yet.
     refused.delete(place);
-    noteRefusal(place);
+    noteRefusal(place).what = `${number}的核对请求`;
     return true;
   }
-  const isReference = Boolean(referenceIndex);
-  const suspects = [place, isReference ? assetId : shot.options.model].flatMap(name => (name ? noteRefusal(name) : []));
-  const isAtFault = suspects.some(
-    ({ first, last, count, othersPass }) => othersPass && count >= MIN_REFUSALS && last - first > PATIENCE_MS,
-  );
-  const { first, last } = noteRefusal(ANY);
-  const busyMs = last - first;
-  if (!busyMs) busyPatienceMs = BUSY_PATIENCE_MS;
-  if (isAtFault || busyMs > busyPatienceMs) {
+  const { assetId, referenceIndex } = factsOf(error);
+  const reference = referenceIndex ? [...shot.images, ...shot.media].find(item => item.assetId === assetId) : undefined;
+  const ofShot = noteRefusal(place);
+  const ofPart = noteRefusal((reference ? assetId : shot.options.model) ?? place);
+  ofShot.othersPass ||= ofPart.othersPass;
+  ofShot.what = reference ? `${number}的参考素材“${reference.name}”` : number;
+  // The backup model would need the same references.
+  ofShot.hasBackup = !reference && window.DaveduBatchRunner?.hasBackup(shot) === true;
+
+  const isAtFault = [ofShot, ofPart].some(({ othersPass, lastedMs }) => othersPass && lastedMs > PATIENCE_MS);
+  if (isAtFault || (ofShot.hasBackup && ofPart.lastedMs > ofPart.busyPatienceMs)) {
+    ofPart.busyPatienceMs *= BUSY_FACTOR;
     // The backup model gets tries of its own.
     refused.delete(place);
-    // The cloud may be busy for hours, so the next shot fails only after twice the time. But the last shots of a run may all have
-    // references that are always refused. They fail together.
-    if (!isAtFault && !(isReference && busyMs < busyPatienceMs + REFERENCES_MS)) busyPatienceMs = 2 * busyMs;
     return false;
   }
-  // Other shots may not need the refused reference, so they don't wait.
-  if (!isReference && busyMs > ALL_TRY_MS) void waitForCloud(Math.min(LONGEST_PAUSE_MS, busyMs - ALL_TRY_MS));
+  // If the cloud has accepted no shot for a while, it is busy, and all shots wait.
+  if (noteRefusal(ANY).lastedMs > RETRY_MS) void waitForCloud('busy', RETRY_MS);
   return true;
 }

@@ -8,10 +8,13 @@ import { factsOf } from '../../failure.ts';
 import { Store } from '../../store.ts';
 import { sendable } from '../../tasks/state.ts';
 
-export type Obstacle = 'line' | 'account' | 'balance' | 'update';
+export type Obstacle = 'line' | 'busy' | 'account' | 'balance' | 'update';
 
 class CloudAccess extends Store {
-  /** While this is set, no shot is prepared or sent. "line" (a broken connection) ends by itself; the others pause all runs. */
+  /**
+   * While this is set, no shot is prepared or sent. "line" (a broken connection) and "busy" (a cloud that refuses orders) end by
+   * themselves; the others pause all runs.
+   */
   readonly obstacle: Obstacle | '' = '';
 }
 export const cloudAccess = new CloudAccess();
@@ -38,12 +41,13 @@ async function checkSession(): Promise<Obstacle | undefined> {
 }
 
 /** Makes all shots wait for this time, and then until the cloud can be reached. */
-export async function waitForCloud(pauseMs = ASK_AGAIN_MS): Promise<void> {
-  if (cloudAccess.obstacle === 'line') return;
-  cloudAccess.set({ obstacle: 'line' });
+export async function waitForCloud(reason: 'line' | 'busy', pauseMs: number): Promise<void> {
+  if (cloudAccess.obstacle) return;
+  cloudAccess.set({ obstacle: reason });
   await pause(pauseMs);
   let obstacle = await checkSession();
   while (obstacle === 'line') {
+    cloudAccess.set({ obstacle });
     await pause(ASK_AGAIN_MS);
     obstacle = await checkSession();
   }
@@ -73,7 +77,7 @@ const MAX_CONNECTION_FAILURES = 3;
 /** Returns what has kept a shot from being sent, or undefined if the shot itself is the cause. May ask the cloud to find out. */
 export async function findObstacle(shot: object, error: unknown): Promise<Obstacle | undefined> {
   const obstacle = OBSTACLES[factsOf(error).code ?? ''] ?? (await checkSession());
-  if (obstacle === 'line') void waitForCloud();
+  if (obstacle === 'line') void waitForCloud('line', ASK_AGAIN_MS);
   else if (obstacle) cloudAccess.set({ obstacle });
   if (obstacle || !isConnectionFailure(error)) return obstacle;
   const count = (connectionFailures.get(shot) ?? 0) + 1;

@@ -18,10 +18,11 @@ async function openPage(world: World, isReleased = true): Promise<Page> {
 }
 const freeShot = vi.fn();
 beforeEach(() => void freeShot.mockClear());
-const release = (page: Page, isReleased = true) =>
+const release = (page: Page, isReleased = true, hasBackup = true) =>
   (page.window.DaveduBatchRunner = {
     canSubmit: () => isReleased,
     isStopped: () => !isReleased,
+    hasBackup: () => hasBackup,
     freeShot,
     authoriseRetry() {},
   });
@@ -256,7 +257,7 @@ test('a shot whose picture cannot be read is given up within a minute, and the n
   expect([withPicture.status, next.status]).toEqual(['submit_failed', 'succeed']);
 });
 
-test('a picture that is always refused holds up no other shot, and its own shots fail soon', async () => {
+test('a picture that is always refused holds up no other shot, and its own shots fail in the end', async () => {
   const world = await createWorld();
   const page = await openPage(world);
   const lamp = await lampOf(world);
@@ -264,7 +265,7 @@ test('a picture that is always refused holds up no other shot, and its own shots
   const shots = Array.from({ length: 8 }, (_, index) => (index % 2 ? queueShot(page) : queueShot(page, '@灯 亮起', [lamp])));
   await page.passTime(MINUTE / 2);
   expect(shots.filter(({ status }) => status === 'succeed')).toHaveLength(4);
-  await page.passTime(MINUTE);
+  await page.passTime(13 * MINUTE);
   expect(statuses(page).toSorted()).toEqual([...Array(4).fill('submit_failed'), ...Array(4).fill('succeed')]);
 });
 
@@ -288,7 +289,7 @@ test.each([
   ['is too busy for their pictures', '/api/uploaded-image/', refuse(503)],
   ['is too busy for their project', POST.path, refuse(422, { video_submitted: false, preparationStatus: 502 })],
   ['is too busy for their orders', POST.path, refuse(429)],
-])('shots wait while the cloud %s, for three minutes, and are then sent', async (_what, path, answer) => {
+])('shots wait while the cloud %s, for ten minutes, and are then sent', async (_what, path, answer) => {
   const world = await createWorld();
   const page = await openPage(world);
   const lamp = await lampOf(world);
@@ -296,7 +297,7 @@ test.each([
   const shots = [queueShot(page, '@灯 亮起', [lamp])];
   await page.passTime(20_000);
   shots.push(queueShot(page, '@灯 熄灭', [lamp]));
-  await page.passTime(3 * MINUTE - 20_000);
+  await page.passTime(10 * MINUTE - 20_000);
   expect(statuses(page)).toEqual(['queued', 'queued']);
   join();
   await page.passTime(1.5 * MINUTE);
@@ -323,16 +324,38 @@ test('a shot that the cloud was too busy for is sent once, although another page
   expect([statuses(page), statuses(other), world.cloud.log.find(POST).length]).toEqual([['succeed'], ['succeed'], 1]);
 });
 
-test('a cloud that is too busy for hours costs only a few shots', async () => {
+test.each([
+  { hasBackup: true, givenUp: 2, what: 'two of them are given up for the backup model' },
+  { hasBackup: false, givenUp: 0, what: 'all of them wait, because there is no backup model' },
+])('if the cloud accepts no shot for two hours, $what', async ({ hasBackup, givenUp }) => {
   const world = await createWorld();
   const page = await openPage(world);
+  release(page, true, hasBackup);
   const join = cutOff(world, POST.path, refuse(429));
   for (let shot = 0; shot < 20; shot++) queueShot(page);
   await page.passTime(120 * MINUTE);
-  expect(statuses(page).filter(status => status === 'submit_failed')).toHaveLength(5);
+  expect(statuses(page).filter(status => status === 'submit_failed')).toHaveLength(givenUp);
   join();
   await page.passTime(5 * MINUTE);
-  expect(statuses(page).filter(status => status === 'succeed')).toHaveLength(15);
+  expect(statuses(page).filter(status => status === 'succeed')).toHaveLength(20 - givenUp);
+});
+
+test('the time in which the computer slept does not count towards the patience with a shot', async () => {
+  const world = await createWorld();
+  const page = await openPage(world);
+  const lamp = await lampOf(world);
+  const join = cutOff(world, new URL(lamp.url!).pathname, refuse(503));
+  const shot = queueShot(page, '@灯 亮起', [lamp]);
+  queueShot(page);
+  for (let sleep = 0; sleep < 3; sleep++) {
+    await page.passTime(MINUTE);
+    world.time.now += 10 * MINUTE;
+  }
+  await page.passTime(MINUTE);
+  expect(statuses(page)).toEqual(['succeed', 'queued']);
+  join();
+  await page.passTime(MINUTE);
+  expect(shot.status).toBe('succeed');
 });
 
 test('a shot that the cloud refuses three times while it takes others is still sent', async () => {
@@ -353,23 +376,42 @@ test('a shot that the cloud refuses three times while it takes others is still s
   expect([shot.status, refusals]).toEqual(['succeed', 3]);
 });
 
-test('if the cloud always refuses one model and takes another, the shots of the first model fail at once', async () => {
+test('after the cloud was too busy for all shots, one that it goes on refusing holds up no other', async () => {
+  const world = await createWorld();
+  const page = await openPage(world);
+  const { fetch } = world.person;
+  let isBusy = true;
+  world.person.fetch = async (input, init) => {
+    const isOrder = input instanceof Request && input.url.includes(POST.path) && input.method === 'POST';
+    return isOrder && (isBusy || (await input.clone().text()).includes('雨停了')) ? refuse(429)() : fetch(input, init);
+  };
+  for (const text of ['雨停了。', '江雾漫过石阶。', '灯灭了。']) queueShot(page, text);
+  await page.passTime(2 * MINUTE);
+  isBusy = false;
+  await page.passTime(2 * MINUTE);
+  expect(statuses(page).toSorted()).toEqual(['queued', 'succeed', 'succeed']);
+});
+
+test('if the cloud refuses one model and takes another, the shots of the first wait for ten minutes, and then fail', async () => {
   const world = await createWorld();
   const page = await openPage(world);
   const { fetch } = world.person;
   const model = queueShot(page).options.model!;
+  let status = 429;
   world.person.fetch = async (input, init) => {
     const isRefused = input instanceof Request && input.method === 'POST' && (await input.clone().text()).includes(model);
-    return isRefused ? refuse(500)() : fetch(input, init);
+    return isRefused ? refuse(status)() : fetch(input, init);
   };
   for (let shot = 0; shot < 3; shot++) queueShot(page);
   await page.passTime(MINUTE);
   queueShot(page, undefined, undefined, 1);
-  await page.passTime(5000);
-  freeShot.mockClear();
-  for (let shot = 0; shot < 5; shot++) queueShot(page);
-  await page.passTime(1.5 * MINUTE);
-  expect([statuses(page).slice(0, 6), freeShot.mock.calls]).toEqual([[...Array(5).fill('submit_failed'), 'succeed'], []]);
+  await page.passTime(9 * MINUTE);
+  expect(statuses(page)).toEqual(['succeed', ...Array(4).fill('queued')]);
+  await page.passTime(4 * MINUTE);
+  status = 500;
+  queueShot(page);
+  await page.passTime(MINUTE);
+  expect([statuses(page).filter(one => one === 'submit_failed').length, freeShot.mock.calls]).toEqual([5, []]);
 });
 
 test.each([
