@@ -33,7 +33,7 @@ test('while the cloud is unreachable, the notice line says so, even after a newe
   expect(line()).toBe('第 1 镜已准备好');
 });
 
-test('if a shot waits because the cloud has refused one of its references, the panel names that reference', () => {
+test('while a shot waits that the cloud has refused, the panel and its earlier card say so', () => {
   const batch = freshBatch('demo', '', { model: 'a', resolution: '720p', ratio: '16:9', duration: 5, concurrency: 2 });
   const place = { batchId: batch.id, shotIndex: 1 };
   const lamp = { assetId: 'lamp', name: '灯' };
@@ -54,6 +54,13 @@ test('if a shot waits because the cloud has refused one of its references, the p
   run.setRunning(batch, true);
   expect(mayTryAgain(task, { status: 503, referenceIndex: 1, assetId: 'lamp' })).toBe(true);
   expect(run.delay(batch)).toContain('第 1 镜的参考素材“灯”');
+
+  const failed = Object.assign(taskList.tasks[0]!, { status: 'submit_failed' });
+  const before = run.retryStatus(failed);
+  run.freeShot(failed);
+  const waiting = run.retryStatus(failed);
+  batch.shots[0]!.taskId = 'next';
+  expect([before, waiting?.text, run.retryStatus(failed)]).toEqual([undefined, '稍后重试', undefined]);
   noteAccepted(task);
   expect(run.delay(batch)).toBe('');
 });

@@ -87,7 +87,7 @@ export function refusalNotice(place: Place): string {
     : othersPass
       ? '；满 12 分钟仍不行，这一镜就算失败。'
       : '，直到受理；也可暂停后修改。';
-  return `云端暂时没有受理${what}，稍后自动重试${end}`;
+  return `云端暂未受理${what}，稍后自动重试${end}`;
 }
 
 /** The cloud may answer by now, so only the error shows that it was too busy for the shot or for one of its references. */
