@@ -29,7 +29,7 @@ export interface WindowSource {
   parentTarget: string;
   loopback: LoopbackProxy;
   /** Makes the running browser open an empty private window. */
-  requestWindow(browser: Browser, background: string): Promise<void>;
+  requestWindow(browser: Browser, options: PrivateWindowOptions): Promise<void>;
   /**
    * Waits for the next window that no page has opened, and passes it to `take` instead of closing it. The window is still paused
    * then. Call this with null to stop waiting.
@@ -37,13 +37,16 @@ export interface WindowSource {
   expect(take: ((window: Protocol.Target.AttachedToTargetEvent) => void) | null): void;
 }
 
-async function openEmptyWindow(source: WindowSource, background: string): Promise<Protocol.Target.AttachedToTargetEvent> {
+async function openEmptyWindow(
+  source: WindowSource,
+  options: PrivateWindowOptions,
+): Promise<Protocol.Target.AttachedToTargetEvent> {
   let late: ReturnType<typeof setTimeout> | undefined;
   try {
     return await new Promise((resolve, reject) => {
       late = setTimeout(() => reject(new Error('The browser opened no private window')), OPEN_MS);
       source.expect(resolve);
-      source.requestWindow(source.browser, background).catch(reject);
+      source.requestWindow(source.browser, options).catch(reject);
     });
   } finally {
     clearTimeout(late);
@@ -67,7 +70,7 @@ async function place(
 
 export async function openPrivateWindow(source: WindowSource, options: PrivateWindowOptions): Promise<PrivateWindow> {
   const { protocol } = source.browser;
-  const { sessionId, targetInfo } = await openEmptyWindow(source, options.background);
+  const { sessionId, targetInfo } = await openEmptyWindow(source, options);
   const { targetId } = targetInfo;
   const page = protocol.session(sessionId);
 

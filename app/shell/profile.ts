@@ -15,6 +15,7 @@ import { prepareLinkRemoval } from './links.ts';
 import { PRIVATE_PATHS } from './messages.ts';
 import type { LoopbackProxy } from './proxy.ts';
 import { firstPage } from './page.ts';
+import type { PrivateWindowOptions } from './types.ts';
 
 const digest = (data: Uint8Array | string) => createHash('sha256').update(data).digest();
 
@@ -41,7 +42,7 @@ export interface Profile {
   /** Starts the browser with the installed page, or with an empty page if none is installed. */
   start(): Browser;
   /** Makes the running browser open an empty private window without an address bar. */
-  askForPrivateWindow(browser: Browser, background: string): Promise<void>;
+  askForPrivateWindow(browser: Browser, options: PrivateWindowOptions): Promise<void>;
   /** Stores the browser's version for the next start, because the browser may have been updated. Fails only if it is too old. */
   remember(browser: Browser): Promise<void>;
   /** Call this if the installed page didn't open. Starts the browser without it. The next start installs the page again. */
@@ -107,7 +108,7 @@ export function openProfile(
     needsSetUp: !state.userAgent || (state.installed !== origin && state.failures < MAX_INSTALL_FAILURES),
     setUp,
     start: () => startWith([...(state.installed === origin ? [`--app-id=${appId(origin)}`] : PLAIN_WINDOW), ...size]),
-    async askForPrivateWindow({ protocol }, background) {
+    async askForPrivateWindow({ protocol }, { title, background }) {
       // A headless browser can't be asked for a private window as below, so open the window directly. It has tabs, but nobody
       // sees them.
       if (options.headless) {
@@ -115,7 +116,8 @@ export function openProfile(
         await protocol.send('Target.createTarget', { url: 'about:blank', browserContextId, newWindow: true });
         return;
       }
-      const page = `data:text/html,<body style="background:${encodeURIComponent(background)}">`;
+      // The window bears this title until the gateway's page is there.
+      const page = `data:text/html;charset=utf-8,${encodeURIComponent(`<title>${title}</title><body style="background:${background}">`)}`;
       const root = process.platform === 'linux' && process.getuid?.() === 0 ? ['--no-sandbox'] : [];
       // A second start with the same profile passes its request on to the running browser and ends.
       const wish = [`--user-data-dir=${options.profile}`, '--test-type', '--incognito', `--app=${page}`, ...root];
