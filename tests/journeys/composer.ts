@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import ffmpeg from '@ffmpeg-installer/ffmpeg';
 import type { Frame, KeyInput } from 'puppeteer-core';
 import { dropFiles } from '../drop-files.ts';
+import { enter as fill } from '../fields.ts';
 import type { Journey } from '../journey.ts';
 
 const samples = join(import.meta.dirname, '../../cloud/media');
@@ -149,6 +150,15 @@ export default {
     await press('Escape');
     await page.waitForSelector('#videoModal:not([open])');
     tell(`one order with ${orders()[0]?.input.media.length} references; the video plays, and the composer is empty again`);
+
+    await page.click('.prompt summary');
+    await fill(page, '#fixedPromptInput', '胶片颗粒');
+    await page.click('#generateBtn:enabled');
+    await page.waitForSelector('#siteConfirmDialog[open] ::-p-text(只用固定内容生成？)');
+    await press('Escape');
+    await page.waitForSelector('#siteConfirmDialog:not([open])');
+    await fill(page, '#fixedPromptInput', '');
+    tell('another press asked before it ordered a video of the fixed text alone');
 
     await (await page.waitForSelector('.task-actions ::-p-text(使用提示词)'))?.click();
     await page.waitForSelector('#editor .ref-tag');

@@ -53,9 +53,11 @@ export default {
     await compose(page, '暮色中的江上客栈', 4);
     await page.select('#imageRatio', '9:16');
     assert.match(await page.$eval('#imageCost', line => line.textContent), /^预计费用 ¥0\.40/);
-    await page.click('#generateImageBtn', { count: 2 });
-    await counts(page, '.work-on-disk', 4);
     const { keyboard } = app.page;
+    await page.click('#generateImageBtn', { count: 2 });
+    await page.waitForSelector('#generateImageBtn::-p-text(已提交)');
+    await keyboard.press('Enter');
+    await counts(page, '.work-on-disk', 4);
     await page.$eval('#generateImageBtn', button => (button as HTMLElement).blur());
     await keyboard.down('Enter');
     await page.focus('#generateImageBtn');
@@ -80,7 +82,7 @@ export default {
     await page.waitForSelector('#imagePreview[open]');
     await keyboard.press('Escape');
     await counts(page, 'dialog[open]', 0);
-    tell('a double click and a held key made one job with an upright reference; its four pictures are in 图片');
+    tell('a double click, another press and a held key made one job with an upright reference; its four pictures are in 图片');
 
     await rename(page, 1, '夜灯\\客栈');
     await page.locator(`${card(1)} [data-action="save"]`).click();
@@ -136,6 +138,8 @@ export default {
     writeFileSync(prompts, Buffer.concat(lines.flat()));
     await choose(page, '#imagePromptFile', prompts);
     await page.locator('#generateImageBtn:enabled::-p-text(一键批量生成（30 条）)').click();
+    await page.waitForSelector('#generateImageBtn::-p-text(开始生成图片)');
+    await keyboard.press('Enter');
     await page.waitForSelector('#imageGallerySummary::-p-text(34 张作品 · 1 张待重试)');
     await page.waitForSelector('#imageExpiryNotice[hidden]');
     const asked = orders().map(order => (order.body as { prompt: string }).prompt);
@@ -143,7 +147,9 @@ export default {
     assert.deepEqual(picturesIn(folder), await picturesMade(app));
     assert.equal(await page.$('.batch-row'), null);
     await page.waitForFunction(() => JSON.parse(localStorage.getItem('rozudovu_image_jobs_v1:demo') ?? '').length === 1);
-    tell('thirty prompts from a text file in GB18030 were all made; the journal keeps only the failed picture');
+    tell(
+      'thirty prompts from a text file in GB18030 were all made, and another Enter ordered nothing; the journal keeps only the failed picture',
+    );
 
     await app.quit();
     await withoutLibrary(tools);

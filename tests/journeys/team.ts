@@ -86,18 +86,20 @@ export default {
     }
     tell(`${rounds} operations with lost replies and expired sign-ins: ${confirmed} moved credits once, the refused ones never`);
 
-    const hand = await page.waitForSelector(await enter('cut09', 'add', 3));
-    const { x, y } = await hand!.clickablePoint();
     const { mouse, keyboard } = app.page;
-    await mouse.move(x, y);
     const byMouse = async (clickCount: number) => {
       await mouse.down({ clickCount });
       await mouse.up({ clickCount });
     };
     for (const [way, press] of [
       ['a double click', byMouse],
+      ['a second click', () => byMouse(1)],
       ['a key held down', () => keyboard.down('Enter')],
     ] as const) {
+      const hand = await page.waitForSelector(await enter('cut09', 'add', 3));
+      const { x, y } = await hand!.clickablePoint();
+      await mouse.move(x, y);
+      await hand!.focus();
       const [sent, before] = [app.cloud.log.find(CREDITS).length, accounts.balanceOf('cut09')];
       await press(1);
       await app.until(() => accounts.balanceOf('cut09') === before + 3);
@@ -107,7 +109,7 @@ export default {
       assert.equal(app.cloud.log.find(CREDITS).length, sent + 1, way);
     }
     await keyboard.up('Enter');
-    tell('a double click and a held key moved credits once');
+    tell('a double click, a second click and a held key moved credits once');
 
     assert.equal(await send(await enter('cut09', 'add', 5000)), false);
     await says(page, '#teamEmployeeMessage', '团队可分配余额小于本次分配金额');

@@ -79,8 +79,7 @@ interface Props {
 
 export function EmployeeTable({ employees, unlimited, showVideos, showUsage }: Props): VNode {
   const [search, setSearch] = useState('');
-  const [amounts] = useState(() => new Map<string, string>());
-  const { list, pending, locked, busy } = employees;
+  const { list, pending, locked, busy, amounts } = employees;
   const wanted = search.trim().toLowerCase();
   const rows = (list ?? []).filter(one =>
     [one.loginName, one.username, one.email, one.teamNote].some(text => text?.toLowerCase().includes(wanted)),
@@ -88,8 +87,7 @@ export function EmployeeTable({ employees, unlimited, showVideos, showUsage }: P
 
   const controls = (employee: TeamEmployee) => {
     const { username } = employee;
-    const move = (mode: 'add' | 'deduct') =>
-      pressedOnce(restoringFocus(() => employees.move(username, mode, amounts.get(username) ?? '')));
+    const move = (mode: 'add' | 'deduct') => pressedOnce(restoringFocus(() => employees.move(username, mode)));
     return (
       <div class="team-credit">
         <input

@@ -22,6 +22,8 @@ export class Employees {
   pending: TeamCreditOperation | null = null;
   busy = false;
   message = NO_MESSAGE;
+  /** What is typed in the amount field of each employee. */
+  readonly amounts = new Map<string, string>();
   /** Goes up with every read and every change, so that an older answer doesn't bring the old balances back. */
   #revision = 0;
   #polling = false;
@@ -60,10 +62,10 @@ export class Employees {
     this.pending ??= pendingSlot(owner).read();
   }
 
-  async move(username: string, mode: TeamCreditOperation['mode'], typed: string): Promise<void> {
+  async move(username: string, mode: TeamCreditOperation['mode']): Promise<void> {
     const owner = this.page.profile?.username;
     if (this.locked || !owner) return;
-    const amount = Number(typed);
+    const amount = Number(this.amounts.get(username) ?? '');
     if (!Number.isSafeInteger(amount) || amount < 1 || amount > LARGEST_AMOUNT) {
       return this.say(failed('请输入大于 0 且不超过 1000000 的整数余额'));
     }
@@ -87,6 +89,8 @@ export class Employees {
     try {
       const { credits, wallet } = await sendOperation(owner, operation, sentBefore);
       this.pending = null;
+      // The next press must not move the same amount again.
+      this.amounts.delete(operation.username);
       this.#change(operation.username, { credits });
       this.message = { text: `员工“${operation.username}”余额已更新`, kind: 'ok' };
       this.changes.balanceMoved(wallet);

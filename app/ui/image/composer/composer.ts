@@ -16,6 +16,9 @@ import type { ImageChoices, ImageSettings } from './settings.ts';
 export const COUNTS = ['1', '2', '3', '4'];
 export const STEPS = { '4': '快速', '6': '标准', '8': '精细' };
 
+/** How long the button shows that it has taken an order. A press in this time is meant for the same order. */
+const ORDERED_MS = 1_500;
+
 interface ComposerOptions {
   session: Session;
   settings: ImageSettings;
@@ -49,6 +52,8 @@ export class Composer {
   readonly slot = new ReferenceSlot({ timedOut: '参考图上传超时，请重新选择', failed: UPLOAD_FAILED }, () =>
     this.referenceChanged(),
   );
+  /** True for a moment after each order. */
+  justOrdered = false;
   /** The project that the draft belongs to; null outside a project. */
   private scope: { owner: string; projectId: string } | null = null;
   private readonly session: Session;
@@ -185,10 +190,18 @@ export class Composer {
     return entries;
   }
 
+  private showOrdered(): void {
+    this.justOrdered = true;
+    setTimeout(() => {
+      this.justOrdered = false;
+      this.session.redraw('composer');
+    }, ORDERED_MS);
+  }
+
   /** Submits one job for each prompt. All jobs are stored before the first one is sent. */
   async generateImages(): Promise<void> {
     const { session, settings, batch, jobs, lock } = this.options;
-    if (lock.held) return;
+    if (lock.held || this.justOrdered) return;
     try {
       const entries = this.entries();
       const { ratio, resolution, count, steps } = settings.choices;
@@ -204,6 +217,7 @@ export class Composer {
         if (submittedBatch !== null) batch.discard(submittedBatch);
         session.setStatus(`已保存 ${entries.length} 个生成任务，刷新后自动恢复进度。`);
         if (records[0]) this.options.onSubmitted(records[0].jobId);
+        this.showOrdered();
       });
     } catch (error) {
       session.report(error, '提交失败，请重试');

@@ -195,18 +195,22 @@ function Reference(props: ComposerViewProps): VNode {
 
 function Generate({ session, settings, composer, batch, lock }: ComposerViewProps): VNode {
   const possible = session.owner && settings.config?.configured && settings.selectedImageSize && !composer.blockingError;
+  const isOrdered = composer.justOrdered && !lock.held;
   const label = batch.active ? `一键批量生成（${batch.count} 条）` : '开始生成图片';
   return (
     <Button
+      // After a batch, the next Enter must not order the single prompt. A new button doesn't have the focus.
+      key={batch.active}
       id={IDS.generate}
       kind="primary"
       size="l"
+      icon={isOrdered ? 'check' : undefined}
       busy={lock.held}
       disabled={!possible}
       title={composer.blockingError || undefined}
       {...pressedOnce(() => composer.generateImages())}
     >
-      {lock.held ? '正在提交…' : label}
+      {isOrdered ? '已提交' : lock.held ? '正在提交…' : label}
     </Button>
   );
 }

@@ -7,6 +7,8 @@ import { currentFixedPrompt, projectEditor, promptForRequest } from '../composer
 import { clearPromptAndImages } from '../composer/editor.ts';
 import { exportPrompt } from '../composer/prompt-text.ts';
 import { composer, hasUploadingImages } from '../composer/state.ts';
+import type { ConfirmOptions } from '../../kit/contracts/page.ts';
+import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import { element } from '../elements.ts';
 import { referenceImageLimitForModel } from '../models/catalog.ts';
 import { modelResolutionFor, validateTaskMedia } from '../models/checks.ts';
@@ -23,10 +25,22 @@ import { taskList } from '../tasks/state.ts';
 import { enqueueTasks } from './queue.ts';
 import { submissionQueue } from './state.ts';
 
+/** How long the button is locked after an order. A press in this time is meant for the same order. */
 export const GENERATE_CLICK_LOCK_MS = 1_200;
+
+/** An order empties the prompt but keeps the fixed text. So another press would pay for a video of the fixed text alone. */
+const ONLY_FIXED: ConfirmOptions = {
+  variant: 'notice',
+  title: '只用固定内容生成？',
+  description: '提示词是空的，这次只会发送固定内容。',
+  confirmText: '继续生成',
+};
+const hasOnlyFixedText = () =>
+  !exportPrompt() && !composer.images.length && !composer.referenceMedia.length && currentFixedPrompt().trim() !== '';
 
 export async function handleGenerateClick(): Promise<void> {
   try {
+    if (hasOnlyFixedText() && !(await siteConfirm(ONLY_FIXED))) return;
     await generate();
   } catch (error) {
     submissionQueue.set({ isGenerating: false });
@@ -45,11 +59,6 @@ export async function generate(): Promise<void> {
   } catch (error) {
     return setStatus(messageOf(error), true);
   }
-  submissionQueue.set({ isGenerating: true });
-  setTimeout(() => {
-    submissionQueue.set({ isGenerating: false });
-  }, GENERATE_CLICK_LOCK_MS);
-
   const prompt = exportPrompt();
   const fixedPrompt = currentFixedPrompt();
   const requestPrompt = promptForRequest(prompt, fixedPrompt);
@@ -94,6 +103,10 @@ export async function generate(): Promise<void> {
     }),
   );
   if (!enqueueTasks(tasks, { statusText: `已加入任务队列：${count} 条，正在并行提交` })) return;
+  submissionQueue.set({ isGenerating: true });
+  setTimeout(() => {
+    submissionQueue.set({ isGenerating: false });
+  }, GENERATE_CLICK_LOCK_MS);
   clearPromptAndImages();
   showNewTasks();
   // The new cards are at the top of the list.
