@@ -77,5 +77,28 @@ export default {
     await withControl('z');
     assert.deepEqual(await shown(), { words: '走过长街', pictures: ['lamp'] });
     tell('one undo returned the user’s own prompt and pictures after 使用提示词, and one after 清空内容');
+
+    await app.request('POST', '/api/library/projects', { id: 'ferry', name: '渡口' });
+    await page.click('.prompt summary');
+    for (const [addressOf, field] of [
+      [(id: string) => `/?project=${id}#generate`, '#fixedPromptInput'],
+      [(id: string) => `/image.html?project=${id}`, '#imagePrompt'],
+    ] as const) {
+      const holds = async (id: string, text: string) => {
+        const frame = await app.open(addressOf(id));
+        await app.until(async () => (await frame.$eval(field, one => (one as HTMLTextAreaElement).value)) === text);
+        return frame;
+      };
+      // The field keeps the focus in the other projects.
+      await (await holds('tea-house', '')).focus(field);
+      await keyboard.type('胶片颗粒');
+      await holds('ferry', '');
+      await keyboard.type('竖屏');
+      await holds('tea-house', '胶片颗粒');
+      for (const key of ['z', 'z', 'y', 'y'] as const) await withControl(key);
+      await holds('ferry', '竖屏');
+      await holds('tea-house', '胶片颗粒');
+    }
+    tell('undo and redo in the texts of one project brought nothing from another project');
   },
 } satisfies Journey;

@@ -48,6 +48,7 @@ function Basics({ library }: Props): VNode {
 function Prompt({ library }: Props): VNode {
   const { current, purpose } = library;
   const heading = `${PURPOSES[purpose]}提示词`;
+  const item = `${current?.id} ${purpose}`;
   const importFile = useRef<(file: File) => unknown>(() => {});
   const aim = (openChoice: () => void) => {
     importFile.current = library.aimImport();
@@ -66,7 +67,7 @@ function Prompt({ library }: Props): VNode {
           {current ? `导入${heading}` : '导入提示词文件'}
         </FileButton>
       </div>
-      <Field label="提示词名称（向用户显示）">
+      <Field key={`name ${item}`} label="提示词名称（向用户显示）">
         <input
           class="input"
           maxLength={300}
@@ -76,6 +77,7 @@ function Prompt({ library }: Props): VNode {
         />
       </Field>
       <textarea
+        key={item}
         class="input"
         rows={8}
         aria-label={heading}
@@ -133,7 +135,7 @@ function StylesView({ library }: Props): VNode {
           {/* Without a style all fields are disabled, so the area itself takes the focus and can be scrolled by keyboard. */}
           <div class="admin-scroll long-form" tabIndex={current ? undefined : 0}>
             <Group disabled={locked}>
-              <Basics library={library} />
+              <Basics key={current?.id} library={library} />
               <Prompt library={library} />
             </Group>
           </div>

@@ -66,6 +66,11 @@ export class Composer {
     return this.scope !== null && this.scope.owner === this.session.owner;
   }
 
+  /** Names the draft that is shown; undefined outside a project. */
+  get draftId(): string | undefined {
+    return this.scope ? JSON.stringify(this.scope) : undefined;
+  }
+
   get hasContent(): boolean {
     return this.prompt.trim() !== '' || this.slot.reference !== null;
   }

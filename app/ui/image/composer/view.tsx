@@ -7,6 +7,7 @@ import { FileButton } from '../../kit/design/file-button.tsx';
 import { Button, pressedOnce } from '../../kit/design/button.tsx';
 import { Field } from '../../kit/design/field.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
+import { useOwnField } from '../../kit/design/own-field.ts';
 import { Select, type SelectOption } from '../../kit/design/select.tsx';
 import { MAX_IMAGE_PROMPT } from '../../kit/image-job.ts';
 import { REFERENCE_TYPES } from '../../kit/media/reference-image.ts';
@@ -112,6 +113,7 @@ function Choices({ settings, composer, embedded }: ComposerViewProps & { embedde
 }
 
 function Prompt({ composer, batch }: ComposerViewProps): VNode {
+  const field = useOwnField(composer.draftId);
   return (
     <div class="prompt-field" hidden={batch.active}>
       <div class="row studio-prompt-label">
@@ -126,6 +128,8 @@ function Prompt({ composer, batch }: ComposerViewProps): VNode {
         </span>
       </div>
       <textarea
+        key={field.key}
+        ref={field.ref}
         id="imagePrompt"
         class="input"
         maxLength={MAX_IMAGE_PROMPT}

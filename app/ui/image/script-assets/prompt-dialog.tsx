@@ -83,7 +83,7 @@ export function openPromptDialog(workspace: Workspace): PromptDialog {
         choices={ASSET_KINDS.map(value => ({ value, label: ASSET_KIND_LABELS[value] }))}
         onChange={setKind}
       />
-      <Field label={`${ASSET_KIND_LABELS[kind]}生图提示词`}>
+      <Field key={kind} label={`${ASSET_KIND_LABELS[kind]}生图提示词`}>
         <textarea
           class="input"
           rows={5}

@@ -7,6 +7,7 @@ import { Checkbox } from '../../kit/design/checkbox.tsx';
 import { Field } from '../../kit/design/field.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { ModelSelect } from '../../kit/design/model-select.tsx';
+import { useOwnField } from '../../kit/design/own-field.ts';
 import { Select } from '../../kit/design/select.tsx';
 import { Filter } from '../../kit/design/tabs.tsx';
 import { clearDraft, exportDraft, exportOldDrafts, readScript } from './actions.ts';
@@ -30,6 +31,7 @@ interface PanelProps {
 
 function Source({ workspace, onPickScript }: PanelProps): VNode {
   const { draft, locked } = workspace;
+  const field = useOwnField(workspace.scope);
   const fixed = locked || isPending(draft);
   const scripts = handedScripts(workspace).map(({ id, name }) => ({ value: id, label: name }));
   const tick = (kind: string, ticked: boolean) =>
@@ -55,6 +57,8 @@ function Source({ workspace, onPickScript }: PanelProps): VNode {
           <span class="label end number">{draft.text.length.toLocaleString('zh-CN')} 字</span>
         </div>
         <textarea
+          key={field.key}
+          ref={field.ref}
           id="imageScriptText"
           class="input"
           placeholder="粘贴剧本正文，或点击上方上传…"

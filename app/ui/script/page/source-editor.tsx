@@ -4,6 +4,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { cut } from '../../../rules/text.ts';
 import { Button } from '../../kit/design/button.tsx';
+import { useOwnField } from '../../kit/design/own-field.ts';
 import { sourceTexts } from '../studio/views/index.ts';
 import { enterSource } from './episode-tools.ts';
 import type { PageParts } from './parts.ts';
@@ -68,13 +69,8 @@ export function SourceEditor({ parts: { page, studio } }: { parts: PageParts }):
   const episode = studio.episode();
   const text = episode?.script ?? page.draft?.source ?? '';
   const [wholeFor, setWholeFor] = useState<string | undefined | null>(null);
-  // Each episode has its own text area. In a shared one, the browser's redo would write one episode's text into another. Typing
-  // into an empty project makes its first episode. That one keeps the text area, and so the focus.
-  const field = useRef({ episodeId: episode?.id, key: 0 }).current;
-  if (field.episodeId !== episode?.id) {
-    if (field.episodeId) field.key++;
-    field.episodeId = episode?.id;
-  }
+  // Typing into an empty project makes its first episode. That one keeps the text area, and so the focus.
+  const field = useOwnField(episode?.id);
   const shortened = text.length > INITIAL_CHARACTERS && wholeFor !== episode?.id;
   const showWhole = () => setWholeFor(episode?.id);
   const scrolled = ({ currentTarget: area }: { currentTarget: HTMLElement }) => {
@@ -115,6 +111,7 @@ export function SourceEditor({ parts: { page, studio } }: { parts: PageParts }):
       </span>
       <textarea
         key={field.key}
+        ref={field.ref}
         id="novelSource"
         class="input"
         aria-label="原文内容"

@@ -294,8 +294,13 @@ function emptyPage(): void {
   chosen = false;
   editor()?.replaceChildren();
   clearUndoHistory();
+  // Each project has its own text area. In a shared one, the browser's redo would write one project's text into another.
   const field = fixedPromptInput();
-  if (field) field.value = '';
+  if (field) {
+    const hadFocus = document.activeElement === field;
+    field.replaceWith(Object.assign(field.cloneNode(), { value: '' }));
+    if (hadFocus) fixedPromptInput()?.focus({ preventScroll: true });
+  }
   clearUserVideoHistoryState();
   hideMention();
 }
@@ -376,9 +381,10 @@ export function bindFixedPromptInput(): void {
   if (!field) return;
   composer.set({ fixedPrompt: projectWorkspaceEnabled() ? '' : storageGet(storedKeys.fixedPromptText) });
   field.value = composer.fixedPrompt;
-  field.addEventListener('input', () => {
-    composer.set({ fixedPrompt: field.value });
+  // The field itself is replaced when the project changes.
+  field.parentElement?.addEventListener('input', () => {
+    const text = currentFixedPrompt();
     if (projectWorkspaceEnabled()) void saveProjectEditorDraft();
-    else storageSet(storedKeys.fixedPromptText, field.value);
+    else storageSet(storedKeys.fixedPromptText, text);
   });
 }

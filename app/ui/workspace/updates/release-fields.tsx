@@ -123,6 +123,7 @@ function PromptFields({ form, disabled, change, resetPrompts }: FieldsProps): VN
         />
       </Field>
       <textarea
+        key={form.promptKey}
         class="input whole"
         name="promptText"
         aria-label="待发布提示词"

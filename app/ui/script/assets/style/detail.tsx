@@ -148,7 +148,7 @@ export function createStyleDetail(host: AssetHost, { locked, saving, ownStyle, s
           />
           <p class="hint">{purposeNote(purpose)}</p>
           {!entry && (
-            <Field label={`${STYLE_PURPOSES[purpose]}提示词`}>
+            <Field key={purpose} label={`${STYLE_PURPOSES[purpose]}提示词`}>
               <textarea
                 class="input"
                 rows={9}
