@@ -36,6 +36,12 @@ export function createAccount({ session, onAsk, onLeave, onEnter, steps }: Accou
     session.redraw();
   }
 
+  /** If the cloud has ended the session, the page keeps the account and its content: the same user may sign in again. */
+  function nobodySignedIn(): null {
+    if (!session.owner) updateAccount(null);
+    return null;
+  }
+
   return {
     /** Returns null if nobody is signed in, a newer load has begun or the load failed. */
     async loadAccount(): Promise<ImagePageAccount | null> {
@@ -44,16 +50,17 @@ export function createAccount({ session, onAsk, onLeave, onEnter, steps }: Accou
       try {
         const { user } = await imageRequest<{ user?: ImagePageAccount | null }>('/auth/me', { timeoutMs: ACCOUNT_MS });
         if (!current()) return null;
-        updateAccount(user?.username ? user : null);
-        for (const step of session.owner ? steps : []) {
+        if (!user?.username) return nobodySignedIn();
+        updateAccount(user);
+        for (const step of steps) {
           await step();
           if (!current()) return null;
         }
         return session.user;
       } catch (error) {
         if (!current()) return null;
-        if (error instanceof Failure && error.status === 401) updateAccount(null);
-        else session.report(error, '登录状态检查失败');
+        if (error instanceof Failure && error.status === 401) return nobodySignedIn();
+        session.report(error, '登录状态检查失败');
         return null;
       }
     },

@@ -9,7 +9,7 @@ import { clearUserVideoHistoryState } from './history/state.ts';
 import { loadDerodoModels } from './models/loading.ts';
 import { maybeShowAnnouncement } from './services/announcement.tsx';
 import { flushTaskPersistence, persistTaskList } from './tasks/entries.ts';
-import { restoreServerTaskHistory } from './tasks/history-sync.ts';
+import { restoreServerTaskHistory, syncStoredTaskOutcomes } from './tasks/history-sync.ts';
 import { taskStorageKey } from './tasks/keys.ts';
 import { releaseTasks } from './tasks/ownership.ts';
 import { pollingTaskIds } from './tasks/polling.ts';
@@ -59,6 +59,10 @@ export const accountFollower: AccountFollower = {
     forgetAssets();
     void loadAssets();
     await switchTaskStateForAuth();
+    void loadDerodoModels({ silent: true });
+  },
+  afterRenewal() {
+    void syncStoredTaskOutcomes();
     void loadDerodoModels({ silent: true });
   },
   afterDialogClosed: maybeShowAnnouncement,

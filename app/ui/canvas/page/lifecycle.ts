@@ -31,6 +31,9 @@ export function installLifecycle({ store, jobs, busy, pausePage, onEnd }: Lifecy
     event.preventDefault();
   });
 
+  // The page stops following its jobs when the session ends. The account window sends this event when it has been renewed.
+  window.addEventListener('online', () => store.ended || jobs.resume());
+
   onPageEvent(window, 'workspace:visibility', ({ active }) => {
     if (active) return;
     pausePage();

@@ -189,3 +189,19 @@ test('the user stays signed in while records of paid tasks cannot be stored', as
   await page.logoutAuth();
   expect([page.authState.authenticated, locked(), message()]).toEqual([false, true, '已退出登录']);
 });
+
+test('when the cloud has ended the session, the same account signs in again and the page keeps its content', async () => {
+  fill({ Username: 'demo', Password: SAMPLE_PASSWORD });
+  await page.submitAuthForm();
+  const prompt = document.getElementById('editor') as HTMLElement;
+  prompt.textContent = '未写完';
+  await fetch('/auth/logout', { method: 'POST' });
+  page.openConfigModal();
+  await vi.waitFor(() => expect(document.getElementById('authDescription')?.textContent).toMatch(/^登录已失效/));
+  fill({ Username: 'lowfund', Password: SAMPLE_PASSWORD });
+  await page.submitAuthForm();
+  expect([message(), (await fetch('/auth/me')).status]).toEqual(['登录的是另一个账号，请先退出登录', 401]);
+  fill({ Username: 'demo', Password: SAMPLE_PASSWORD });
+  await page.submitAuthForm();
+  expect([message(), prompt.textContent, (await fetch('/auth/me')).status]).toEqual(['登录成功', '未写完', 200]);
+});

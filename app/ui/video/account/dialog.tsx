@@ -11,7 +11,7 @@ import { element } from '../elements.ts';
 import { closeModal, Modal } from '../modals.tsx';
 import { renderLoginStatus } from './credits.ts';
 import { codeButton, requestRegistrationEmail } from './email-code.ts';
-import { type AuthMode, currentMode, empty, form, typed, write } from './form.ts';
+import { type AuthMode, currentMode, empty, form, hasSession, typed, write } from './form.ts';
 import { setAuthMode } from './mode.ts';
 import { logoutAuth, submitAuthFormEvent } from './sign-in.ts';
 import { authState, hasUnlimitedCredits } from './state.ts';
@@ -33,10 +33,12 @@ const DESCRIPTIONS: Record<AuthMode, string> = {
   forgot: '填写账号和注册邮箱，获取验证码后设置新密码。邮箱无法使用请联系管理员。',
   reset: '请输入注册邮箱和当前密码，再设置新密码。',
 };
+const SIGNED_IN = '账号信息已验证，可修改密码或退出登录。';
+const EXPIRED = '登录已失效，请输入密码重新登录。打开的内容都会保留。';
 
 const PASSWORD_CHANGE = ['authEmailInput', 'authCurrentPasswordInput', 'authPasswordInput', 'authPasswordConfirmInput'] as const;
 /** True while the user fills in the form for another password. Before signing in, the dialog can't be left. */
-const isChangingPassword = () => authState.authenticated && currentMode() === 'reset' && PASSWORD_CHANGE.some(typed);
+const isChangingPassword = () => hasSession() && currentMode() === 'reset' && PASSWORD_CHANGE.some(typed);
 
 async function togglePasswordChange(): Promise<void> {
   if (isChangingPassword() && !(await mayDiscard())) return;
@@ -88,7 +90,7 @@ function Account(): VNode {
   );
 }
 
-/** The inputs of each mode. `signed` is true while someone is signed in. */
+/** The inputs of each mode. `signed` is true while someone is signed in. After an expired session, the account can't be changed. */
 function Fields({ mode, signed }: { mode: AuthMode; signed: boolean }): VNode {
   const changing = mode === 'reset' || mode === 'forgot';
   const byMail = !signed && (mode === 'register' || mode === 'forgot');
@@ -96,7 +98,7 @@ function Fields({ mode, signed }: { mode: AuthMode; signed: boolean }): VNode {
   const code = codeButton();
   return (
     <>
-      <label class="field" id="authUsernameField" hidden={signed}>
+      <label class="field" id="authUsernameField" hidden={authState.authenticated}>
         <span>账号</span>
         <input
           class="input"
@@ -104,7 +106,7 @@ function Fields({ mode, signed }: { mode: AuthMode; signed: boolean }): VNode {
           name="username"
           autocomplete="username"
           spellcheck={false}
-          disabled={signed}
+          disabled={authState.authenticated}
           onInput={() => mode === 'forgot' && empty('authEmailCodeInput')}
         />
       </label>
@@ -180,7 +182,8 @@ function Fields({ mode, signed }: { mode: AuthMode; signed: boolean }): VNode {
 }
 
 function SignIn(): VNode {
-  const signed = authState.authenticated;
+  const signed = hasSession();
+  const { expired } = form;
   const mode = currentMode();
   return (
     <>
@@ -188,8 +191,10 @@ function SignIn(): VNode {
       <h2 class="studio-login-heading" id="authHeading">
         {HEADINGS[mode]}
       </h2>
-      <p id="authDescription">{signed && mode === 'login' ? '账号信息已验证，可修改密码或退出登录。' : DESCRIPTIONS[mode]}</p>
-      {!signed && <ModeTabs mode={mode} />}
+      <p id="authDescription">
+        {mode !== 'login' ? DESCRIPTIONS[mode] : signed ? SIGNED_IN : expired ? EXPIRED : DESCRIPTIONS.login}
+      </p>
+      {!signed && !expired && <ModeTabs mode={mode} />}
       <Account />
       <form id="authForm" class={mode} noValidate onSubmit={event => void submitAuthFormEvent(event)}>
         <Fields mode={mode} signed={signed} />
@@ -223,7 +228,7 @@ function SignIn(): VNode {
           <Button id="authEditPasswordBtn" hidden={!signed} onClick={() => void togglePasswordChange()}>
             {mode === 'reset' ? '取消修改' : '修改密码'}
           </Button>
-          <Button id="authLogoutBtn" hidden={!signed} onClick={() => void logoutAuth()}>
+          <Button id="authLogoutBtn" hidden={!authState.authenticated} onClick={() => void logoutAuth()}>
             退出登录
           </Button>
         </div>

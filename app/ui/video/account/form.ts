@@ -12,6 +12,8 @@ class SignInForm extends Store {
   /** The code of an invitation link. The first one wins, and it can't be edited. */
   readonly invitation: string = '';
   readonly submitting: boolean = false;
+  /** The cloud has ended the session. The page keeps its content, and the dialog asks for the password again. */
+  readonly expired: boolean = false;
   readonly message: string = '';
   readonly messageIsError: boolean = false;
   readonly sendingCode: boolean = false;
@@ -20,10 +22,13 @@ class SignInForm extends Store {
 }
 export const form = new SignInForm();
 
+/** False also while the cloud has ended the session. */
+export const hasSession = (): boolean => authState.authenticated && !form.expired;
+
 /** For a signed-in user, the dialog only shows the account ('login') or changes the password ('reset'). */
 export function currentMode(): AuthMode {
   const mode = authState.authMode || (authState.registerMode ? 'register' : 'login');
-  return authState.authenticated && mode !== 'reset' ? 'login' : mode;
+  return hasSession() && mode !== 'reset' ? 'login' : mode;
 }
 
 export const setMode = (authMode: AuthMode): void => authState.set({ authMode, registerMode: authMode === 'register' });

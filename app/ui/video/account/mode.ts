@@ -1,7 +1,8 @@
 // Opens the sign-in dialog, and switches it between signing in, registering and resetting a forgotten password.
 import { element } from '../elements.ts';
 import { openModal } from '../modals.tsx';
-import { type AuthMode, empty, focusField, form, setMode, showConfigMsg, typed, write } from './form.ts';
+import { type AuthMode, currentMode, empty, focusField, form, setMode, showConfigMsg, typed, write } from './form.ts';
+import { authRequest } from './request.ts';
 import { authState } from './state.ts';
 
 const MODES: readonly AuthMode[] = ['login', 'register', 'forgot', 'reset'];
@@ -14,7 +15,21 @@ export function openConfigModal(): void {
   if (form.invitation) write('authReferralInput', form.invitation);
   showConfigMsg('');
   openModal('configModal');
-  if (!signed) focusField(typed('authUsernameInput') ? 'authPasswordInput' : 'authUsernameInput');
+  if (signed) return void checkExpiry();
+  form.set({ expired: false });
+  focusField(typed('authUsernameInput') ? 'authPasswordInput' : 'authUsernameInput');
+}
+
+/** Without a clear answer, nothing changes. */
+async function checkExpiry(): Promise<void> {
+  const expired = await authRequest('/auth/me').then(
+    ({ authenticated }) => authenticated === false,
+    ({ status }) => (status === 401 ? true : undefined),
+  );
+  // By now the user may have signed out, or be changing the password.
+  if (expired === undefined || !authState.authenticated || currentMode() !== 'login') return;
+  form.set({ expired });
+  if (expired) focusField('authPasswordInput');
 }
 
 const MISSING_DISCLAIMER = '使用说明暂未载入，请刷新后重试。';

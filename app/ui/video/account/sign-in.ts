@@ -1,9 +1,10 @@
 // Signing in and out. Only one submission runs at a time. When no answer comes, a registration or a new password may still have
 // reached the cloud, so the messages say only what is certain.
 import { pageEvent } from '../../../rules/events.ts';
-import { messageOf } from '../../../rules/failure.ts';
+import { Failure, messageOf } from '../../../rules/failure.ts';
 import { rewardDevice } from '../../kit/account/reward-device.ts';
 import { clear as clearMedia } from '../../kit/media/media-compat.ts';
+import { eachFrame } from '../../kit/frames.ts';
 import { maySignOut } from '../../kit/page/sign-out.ts';
 import { restoreTheme } from '../../kit/page/theme.ts';
 import { RequestFailure } from '../../kit/request.ts';
@@ -17,6 +18,7 @@ import {
   empty,
   focusField,
   form,
+  hasSession,
   isEmail,
   setMode,
   showConfigMsg,
@@ -26,7 +28,7 @@ import {
 import { forgetInvitation } from './invitation.ts';
 import { disclaimerRead, openConfigModal } from './mode.ts';
 import { AUTH_MUTATION_TIMEOUT_MS, authRequest } from './request.ts';
-import { authState, type SignedInUser } from './state.ts';
+import { authState, type SignedInUser, signedInName } from './state.ts';
 
 const CLOSES_AFTER_MS = 700;
 
@@ -108,7 +110,7 @@ function send(mode: AuthMode, entry: Entries): Promise<SignInReply> {
 
 export async function submitAuthForm(): Promise<void> {
   const mode = currentMode();
-  if (authState.authenticated && mode === 'login') return logoutAuth();
+  if (hasSession() && mode === 'login') return logoutAuth();
   const entry = entries();
   const wrong = wrongEntry(mode, entry);
   if (wrong) return showConfigMsg(wrong, true);
@@ -117,6 +119,7 @@ export async function submitAuthForm(): Promise<void> {
     const reply = await send(mode, entry);
     if (mode === 'forgot') showResetResult(reply);
     else if (mode === 'reset' && !reply.authenticated) await signOutAfterPasswordChange();
+    else if (form.expired) await renewSession(reply.user);
     else await completeSignIn(mode, reply.user ?? { username: entry.username, role: 'user' });
   } catch (error) {
     showConfigMsg(failureText(mode, error), true);
@@ -180,6 +183,8 @@ export interface AccountFollower {
   /** Throws if the account's tasks can't be written to the disk. The user then stays signed in. */
   beforeSignOut(): Promise<void>;
   afterSignIn(): Promise<void>;
+  /** The same account has signed in again after the cloud had ended its session. */
+  afterRenewal(): void;
   /** Called when the dialog has closed after a sign-in. */
   afterDialogClosed(): void;
   afterSignOut(): Promise<void>;
@@ -195,6 +200,23 @@ async function completeSignIn(mode: AuthMode, user: SignedInUser): Promise<void>
   window.rozudovuLibrary?.setOwner(user.username);
   await follower.afterSignIn();
   setAuthGateLocked(false);
+  finishSignIn(mode);
+}
+
+/** After an expired session only the same account may continue, because all open pages keep their content. */
+async function renewSession(user: SignedInUser | undefined): Promise<void> {
+  if (user?.username !== signedInName()) {
+    await post('/auth/logout');
+    throw new Failure('登录的是另一个账号，请先退出登录');
+  }
+  form.set({ expired: false });
+  // All pages continue as they do after a broken connection.
+  eachFrame(window.top ?? window, page => page.dispatchEvent(new Event('online')));
+  follower.afterRenewal();
+  finishSignIn('login');
+}
+
+function finishSignIn(mode: AuthMode): void {
   void refreshCredits();
   showConfigMsg(mode === 'register' ? '账号注册成功' : '登录成功');
   setMode('login');

@@ -121,7 +121,8 @@ export async function recoverTaskSubmission(task: VideoTaskRecord, options: { au
   } catch (error) {
     if (!open()) return;
     const status = factsOf(error).status ?? 0;
-    schedule.stopped = [400, 401, 403, 404, 410].includes(status);
+    // After 401 the lookups go on, because the user may sign in again.
+    schedule.stopped = [400, 403, 404, 410].includes(status);
     const reason = messageOf(error).slice(0, 180) || '请检查网络后重试';
     unsettled(
       status === 404
