@@ -37,3 +37,10 @@ it.each([
   expect([dialog.open, ask.mock.calls.length]).toEqual([!closed, 0]);
   dialog.finish();
 });
+
+it.each([true, false])('unsaved changes hold a page, but not the page around all others (around: %s)', isHost => {
+  document.body.toggleAttribute('data-workspace-host', isHost);
+  const dialog = open({});
+  expect(window.dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(isHost);
+  dialog.finish();
+});

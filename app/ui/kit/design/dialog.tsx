@@ -198,7 +198,8 @@ export function openDialog(options: DialogOptions): OpenDialog {
   update(options.body);
   document.body.append(element);
   element.showModal();
-  window.addEventListener('beforeunload', holdPage);
+  // The program asks before it closes or reloads the workspace's own page.
+  if (!document.body.hasAttribute('data-workspace-host')) window.addEventListener('beforeunload', holdPage);
   const focus = holdFocus(element);
   return {
     close,
