@@ -48,6 +48,15 @@ export const accept = (page: Frame): Promise<void> => press(page, '[data-answer=
 export const gone = (page: Frame, selector: string): Promise<unknown> =>
   page.waitForFunction(selector => !document.querySelector(selector), { polling: 30 }, selector);
 
+/** Changes a field and takes the change back. Nothing may be unsaved then. */
+export async function takeBack(page: Frame, form: string, field: string): Promise<void> {
+  const before = await page.$eval(`${form} ${field}`, element => (element as HTMLInputElement).value);
+  await enter(page, `${form} ${field}`, `${before}1`);
+  await page.waitForSelector(`${form}[data-unsaved="true"]`);
+  await enter(page, `${form} ${field}`, before);
+  await page.waitForSelector(`${form}[data-unsaved="false"]`);
+}
+
 export async function closeDialog(page: Frame, id: string): Promise<void> {
   await press(page, `#${id} .close`);
   await gone(page, `#${id}`);

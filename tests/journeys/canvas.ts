@@ -141,6 +141,8 @@ async function reversePrompt(app: App, page: Frame): Promise<void> {
   await act(page, 'reverse-prompt');
   const answer = () => page.$eval('#reverseResult', field => (field as HTMLTextAreaElement).value);
   const paid = await answer();
+  // A change that is taken back is no reason for a question.
+  for (const text of [`${paid}。`, paid]) await enter(page, '#reverseResult', text);
   app.cloud.arm('refuse', { status: 402, match: REVERSE });
   await page.click('#reverseRun');
   await page.waitForSelector('#reverseStatus.failed');

@@ -2,6 +2,7 @@
 // pages and the cloud's replies show none of the keys that the operator entered.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
+import { takeBack } from '../console-steps.ts';
 import { enterAndLeave } from '../fields.ts';
 import type { App } from '../harness.ts';
 import { openImages } from '../image-page.ts';
@@ -131,6 +132,7 @@ async function saveUntouched(app: App, page: Frame): Promise<void> {
 async function offerServices(app: App): Promise<void> {
   const page = await openTab(app, 'imageApi');
   await shows(page, '#imageSettingsStatus', '生图服务已启用');
+  await takeBack(page, '#imageSettingsForm', '[name=model]');
   await fill(page, { '[name=apiKey]': key('image'), '[data-tier="1k"] [name=price]': '0.37' });
   await press(page, '#imageSettingsForm [type=submit]');
   await shows(page, '#imageSettingsStatus', '已保存并启用');
@@ -153,6 +155,7 @@ async function offerServices(app: App): Promise<void> {
   await fill(page, { '#styleForm [name=name]': '敦煌壁画', '#styleForm textarea': '矿物颜料，斑驳墙面' });
   await press(page, '#styleForm [type=submit]');
   await shows(page, '#styleStatus', '公共画风已保存');
+  await takeBack(page, '#styleForm', '[name=name]');
   await assertNoKeyIn(page);
 }
 

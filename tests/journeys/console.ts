@@ -17,6 +17,7 @@ import {
   press,
   shows,
   showsAsText,
+  takeBack,
 } from '../console-steps.ts';
 import { cloudHash, downloadFolder, holdsFile } from '../finished-videos.ts';
 import type { App } from '../harness.ts';
@@ -131,6 +132,7 @@ async function readFinance(page: Frame): Promise<void> {
   await showsAsText(page, '#costTable');
   await chooseTab(page, 'payments');
   await shows(page, '#paymentOrders', '已到账');
+  await takeBack(page, '#page-payments form', '[inputmode=numeric]');
   await press(page, 'button', '保存渠道配置');
   await shows(page, '#paymentMsg', '已保存并启用渠道。');
 }

@@ -1,6 +1,7 @@
 // The settings of the image service, with a price for each tier, and its self-test.
 import type { VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
+import { changesIn } from '../../kit/design/dialog.tsx';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import { controlsOf, done, failed, Group } from '../forms/controls.tsx';
 import type { AdminConsole } from '../frame/console.ts';
@@ -10,6 +11,7 @@ import { enabledTiersOf, type ImageGenerationSettings, imageBody, imageDraftOf, 
 import { testImageService } from './image-test.ts';
 
 const PATH = '/api/admin/image-settings';
+const UNTESTED = '配置已保存，尚未执行自检。';
 const PROVIDERS = [
   ['openai', 'OpenAI 兼容 Images API'],
   ['cloudflare', 'Cloudflare Workers AI'],
@@ -66,19 +68,18 @@ function Tier({ page, tier }: { page: { redraw(): void }; tier: TierDraft }): VN
 export function createImageService(admin: AdminConsole) {
   let savedConfig: ImageGenerationSettings | null = null;
   let draft = imageDraftOf({});
+  let isChanged = changesIn(draft);
   let usable = false;
   let busy = false;
   let testing = false;
-  let dirty = false;
   let status: Message | null = null;
   let test: { line: Message; preview?: string } = { line: { text: '保存完整配置后可测试。' } };
   const testChoice = { resolution: '' };
 
-  /** Given to the form's controls instead of `admin`, so that each change also marks the settings as edited. */
+  /** Given to the form's controls instead of `admin`, so that each change also replaces the result of the last test. */
   const editing = {
     redraw() {
-      dirty = true;
-      test = { line: { text: '配置已修改，请保存后再测试。' } };
+      test = { line: { text: isChanged() ? '配置已修改，请保存后再测试。' : UNTESTED } };
       admin.redraw();
     },
   };
@@ -90,8 +91,8 @@ export function createImageService(admin: AdminConsole) {
     const { settings } = await request<{ settings: ImageGenerationSettings }>(PATH, json && { method: 'PUT', json });
     draft = imageDraftOf(settings);
     savedConfig = settings;
-    dirty = false;
-    test = { line: { text: '配置已保存，尚未执行自检。' } };
+    isChanged = changesIn(draft);
+    test = { line: { text: UNTESTED } };
     testChoice.resolution = Object.keys(enabledTiersOf(settings))[0] ?? '';
     return settings;
   }
@@ -103,7 +104,7 @@ export function createImageService(admin: AdminConsole) {
       description: '尚未保存的修改会被替换为服务器上的配置。',
       confirmText: '重新加载',
     };
-    if (dirty && (!(await siteConfirm({ variant: 'unsaved', ...question })) || busy || testing)) return;
+    if (isChanged() && (!(await siteConfirm({ variant: 'unsaved', ...question })) || busy || testing)) return;
     usable = false;
     try {
       const { configured } = await requestSettings('正在加载生图配置…');
@@ -128,7 +129,7 @@ export function createImageService(admin: AdminConsole) {
     admin.redraw();
   }
 
-  const mayTest = () => !busy && !testing && !dirty && savedConfig?.configured === true;
+  const mayTest = () => !busy && !testing && !isChanged() && savedConfig?.configured === true;
 
   async function runTest(): Promise<void> {
     const { resolution } = testChoice;
@@ -153,7 +154,7 @@ export function createImageService(admin: AdminConsole) {
     const locked = !usable || busy || testing;
     const keyPlaceholder = savedConfig?.apiKeyConfigured ? '已保存，留空保留现有密钥' : '首次启用外部接口时必填';
     return (
-      <form class="long-form" id="imageSettingsForm" data-unsaved={String(dirty)} onSubmit={submitting(save)}>
+      <form class="long-form" id="imageSettingsForm" data-unsaved={String(isChanged())} onSubmit={submitting(save)}>
         <div class="admin-group">
           <h2>AI 生图 API 配置</h2>
           <p class="hint">填写服务商提供的生图接口地址、API Key 和模型名称。保存后立即用于前台生图。</p>
@@ -237,7 +238,7 @@ export function createImageService(admin: AdminConsole) {
   function forget(): void {
     draft.apiKey = '';
     status = null;
-    if (!dirty) savedConfig = null;
+    if (!isChanged()) savedConfig = null;
   }
 
   return {
@@ -249,7 +250,7 @@ export function createImageService(admin: AdminConsole) {
       </>
     ),
     reload: loadSettings,
-    chosen: () => (dirty ? undefined : loadSettings()),
+    chosen: () => (isChanged() ? undefined : loadSettings()),
     loadOnce: () => (savedConfig ? undefined : loadSettings()),
   };
 }

@@ -4,6 +4,7 @@ import { notice } from '../../../rules/notice.ts';
 import { own } from '../../../rules/records.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { Checkbox } from '../../kit/design/checkbox.tsx';
+import { changesIn } from '../../kit/design/dialog.tsx';
 import { Field } from '../../kit/design/field.tsx';
 import { Badge } from '../../kit/design/marks.tsx';
 import { SecretField } from '../../kit/design/secret-field.tsx';
@@ -160,7 +161,7 @@ export function createPaymentsTab(page: Page, request: PaymentRequest = requestC
   let channels = new Map<string, PaymentChannelSettings>();
   let supported = false;
   let busy = false;
-  let edited = false;
+  let isChanged = changesIn(form);
   let message: Message | null = null;
 
   function configured(): PaymentChannelSettings | undefined {
@@ -170,18 +171,13 @@ export function createPaymentsTab(page: Page, request: PaymentRequest = requestC
 
   function fill(provider = form.provider): void {
     form.provider = provider;
-    edited = false;
     const { min = 1, max = 5000 } = channels.get(provider) ?? {};
     const { gateway = DEFAULT_GATEWAY, pid = '', channelId = '', enabled = false } = configured() ?? {};
     Object.assign(form, { gateway, pid, channelId, enabled, merchantKey: '', min: String(min), max: String(max) });
+    isChanged = changesIn(form);
     message = {
       text: enabled ? '当前渠道已启用。请完成小额真实支付验收后向用户开放。' : '当前渠道关闭，可先保存资料，补齐后启用。',
     };
-    page.redraw();
-  }
-
-  function markEdited(): void {
-    edited = true;
     page.redraw();
   }
 
@@ -210,7 +206,7 @@ export function createPaymentsTab(page: Page, request: PaymentRequest = requestC
   async function load(cause: 'chosen' | 'refresh'): Promise<void> {
     if (busy) return;
     // Unsaved changes stay when the operator comes back from another tab.
-    if (!edited || cause === 'refresh') await readSettings();
+    if (!isChanged() || cause === 'refresh') await readSettings();
     await orders.load();
   }
 
@@ -234,7 +230,7 @@ export function createPaymentsTab(page: Page, request: PaymentRequest = requestC
     const locked = busy || !supported || !channels.size;
     return (
       <div class="admin-scroll">
-        <form class="admin-group" data-unsaved={String(edited)} onInput={markEdited} onSubmit={submitting(save)}>
+        <form class="admin-group" data-unsaved={String(isChanged())} onInput={() => page.redraw()} onSubmit={submitting(save)}>
           <h2>在线扫码充值</h2>
           <p class="hint">
             使用码支付商户后台「API 接口」中的商户 ID 和密钥。先在码支付绑定收款通道，再保存配置并启用对应支付方式。

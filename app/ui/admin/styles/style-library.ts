@@ -75,20 +75,25 @@ export class StyleLibrary {
   purpose: Purpose = 'base';
   previewName = '';
   busy = false;
-  dirty = false;
   /** The cloud can store three separate extraction prompts. */
   categorySupported = false;
   status: Message | null = null;
   /** The catalog was read. */
   private listed = false;
+  /** The content of `current` when it was opened. */
+  private opened = '';
   /** The last save whose reply never came. */
   private unanswered: StudioStyle | null = null;
 
   constructor(private readonly admin: AdminConsole) {}
 
+  /** The operator has changed the style and not saved it yet. */
+  get dirty(): boolean {
+    return this.current !== null && contentOf(this.current) !== this.opened;
+  }
+
   edit(change: Partial<StudioStyle>): void {
     if (this.current) Object.assign(this.current, change);
-    this.dirty = true;
     this.admin.redraw();
   }
 
@@ -297,6 +302,6 @@ export class StyleLibrary {
       prompts.extraction_character = prompts.extraction;
     this.purpose = purpose;
     this.previewName = '';
-    this.dirty = false;
+    this.opened = this.current ? contentOf(this.current) : '';
   }
 }

@@ -32,7 +32,9 @@ export interface ReversePromptRecord {
   /** The exact request body, kept until an answer arrives. */
   request?: object;
   result: string;
-  /** True if the user has changed the answer. */
+  /** The result as it arrived, before the user changed it. Missing in older records. */
+  answer?: string;
+  /** In older records: true if the user has changed the result. */
   edited?: boolean;
   error: string;
   /** True if sending the stored request again can't succeed. */

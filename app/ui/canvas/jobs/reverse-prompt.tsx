@@ -104,7 +104,8 @@ export function createCanvasReverse({ store, editor, assertProject, run, toast }
     const present = card();
     if (!present) return;
     // The earlier answer has been paid for, so it stays until the new one has arrived.
-    present.reversePrompt = { asset, request, result: earlier?.result ?? '', edited: earlier?.edited, error: '' };
+    const { result = '', answer, edited } = earlier ?? {};
+    present.reversePrompt = { asset, request, result, answer, edited, error: '' };
     await save({});
     if (!card()) return;
     const options = { owner: store.owner, signal: ended.signal, fallback: '反推失败，请重试', unreadable: '反推失败，请重试' };
@@ -112,7 +113,7 @@ export function createCanvasReverse({ store, editor, assertProject, run, toast }
     if (!card()) return;
     if (!isFilled(content)) throw new Failure('未返回提示词，请重试', { code: 'invalid_upstream' });
     text = content.trim();
-    await save({ result: text, edited: false, request: undefined, failed: false });
+    await save({ result: text, answer: text, edited: false, request: undefined, failed: false });
   }
 
   async function analyse(): Promise<void> {
@@ -138,14 +139,17 @@ export function createCanvasReverse({ store, editor, assertProject, run, toast }
   }
 
   async function replaceAnswer(): Promise<void> {
-    if (!record()?.edited || !text.trim() || (await siteConfirm(REPLACE_EDITED))) await analyse();
+    const { answer = text, edited } = record() ?? {};
+    const isChanged = edited || text !== answer;
+    if (!isChanged || !text.trim() || (await siteConfirm(REPLACE_EDITED))) await analyse();
   }
 
   function edit(typed: string): void {
     text = typed;
     const known = record();
     if (known) {
-      Object.assign(known, { result: typed, edited: true });
+      known.answer ??= known.result;
+      known.result = typed;
       store.markChanged();
     }
     refresh();
