@@ -118,7 +118,7 @@ export function mayTryAgain(shot: Shot, error: unknown): boolean {
 
   const isAtFault = [ofShot, ofPart].some(({ othersPass, lastedMs }) => othersPass && lastedMs > PATIENCE_MS);
   if (isAtFault || (ofShot.hasBackup && ofPart.lastedMs > ofPart.busyPatienceMs)) {
-    ofPart.busyPatienceMs *= BUSY_FACTOR;
+    if (!isAtFault) ofPart.busyPatienceMs *= BUSY_FACTOR;
     // The backup model gets tries of its own.
     refused.delete(place);
     return false;
