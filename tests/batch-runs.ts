@@ -96,7 +96,12 @@ export class Runs {
         const label = await offered();
         if (await page.$('#batchModelDialog[open]:not([inert])')) await chooseModel(page, 'yunjing-2-lite', '720p', 5);
         else if (label && !label.startsWith('继续剩余'))
-          await page.$eval('#batchStart', button => (button as HTMLElement).click());
+          // By now the button may offer the shots of the next round instead.
+          await page.$eval(
+            '#batchStart',
+            (button, text) => button.textContent === text && (button as HTMLElement).click(),
+            label,
+          );
         else return isDone();
         return false;
       })

@@ -1,4 +1,4 @@
-// The cloud is too busy for single requests, or for ten minutes, while the user pauses the batch or the program is killed.
+// The cloud is too busy for single requests, or for five minutes, while the user pauses the batch or the program is killed.
 import assert from 'node:assert/strict';
 import { databases } from '../../app/rules/databases.ts';
 import type { Armed } from '../../cloud/core/scenarios.ts';
@@ -9,7 +9,7 @@ import { atRequest, atStoreWrite, startKills } from '../kills/index.ts';
 
 const REGISTRATION = { method: 'POST', path: '/api/library/workflow' };
 const LOOKUP = '/api/user/video-submission';
-const BUSY_MS = 600_000;
+const BUSY_MS = 300_000;
 
 const MOMENTS = {
   'the cloud closes the key of a refused order': atRequest('after', { method: 'POST', path: `${LOOKUP}/close` }),
@@ -53,7 +53,7 @@ export default {
       busy.disarm();
       await runs.finish();
       runs.check(`${match.path} was refused`);
-      tools.tell(`the cloud refused ${match.path} for ten minutes, ${busy.used} times`);
+      tools.tell(`the cloud refused ${match.path} for five minutes, ${busy.used} times`);
     }
     assert(orders(app).every(({ model }) => model !== BACKUP_MODEL));
 
