@@ -7,7 +7,7 @@ import { factsOf } from '../../failure.ts';
 import { waitForCloud } from './obstacles.ts';
 
 /** Identifies a shot, which may get a new task before it is tried again. */
-type Place = { batchId?: string; shotIndex?: number } | null;
+type Place = { batchId?: string; shotIndex?: number; fallbackOf?: string } | null;
 
 interface Reference {
   assetId?: string;
@@ -65,8 +65,13 @@ function noteRefusal(name: string): Refusals {
 export function noteAccepted({ automationReferences: place, options, images, media }: Shot): void {
   if (!place) return;
   const assets = [...images, ...media].map(({ assetId }) => assetId);
+  // If the same model takes now what it refused before, it was only busy. So the time until now isn't the other shots' fault.
+  const wasBusy = wasRefused(place) && !place.fallbackOf;
   for (const name of [ANY, nameOf(place), options.model, ...assets]) refused.delete(name ?? ANY);
-  for (const refusals of refused.values()) refusals.othersPass = true;
+  for (const refusals of refused.values()) {
+    refusals.othersPass = true;
+    if (wasBusy) refusals.lastedMs = 0;
+  }
 }
 
 /** When the cloud was last too busy for the shot, or 0. */

@@ -392,6 +392,23 @@ test('after the cloud was too busy for all shots, one that it goes on refusing h
   expect(statuses(page).toSorted()).toEqual(['queued', 'succeed', 'succeed']);
 });
 
+test('a cloud that takes only one order a minute gets all shots in the end', async () => {
+  const world = await createWorld();
+  const page = await openPage(world);
+  release(page, true, false);
+  const { fetch } = world.person;
+  let next = 0;
+  world.person.fetch = async (input, init) => {
+    const isOrder = input instanceof Request && input.url.includes(POST.path) && input.method === 'POST';
+    if (isOrder && world.time.now < next) return refuse(429)();
+    if (isOrder) next = world.time.now + MINUTE;
+    return fetch(input, init);
+  };
+  for (let shot = 0; shot < 20; shot++) queueShot(page);
+  await page.passTime(40 * MINUTE);
+  expect(statuses(page)).toEqual(Array(20).fill('succeed'));
+});
+
 test('if the cloud refuses one model and takes another, the shots of the first wait for ten minutes, and then fail', async () => {
   const world = await createWorld();
   const page = await openPage(world);
