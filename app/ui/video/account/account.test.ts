@@ -205,3 +205,15 @@ test('when the cloud has ended the session, the same account signs in again and 
   await page.submitAuthForm();
   expect([message(), prompt.textContent, (await fetch('/auth/me')).status]).toEqual(['登录成功', '未写完', 200]);
 });
+
+test('a change of password keeps what is in the composer', async () => {
+  fill({ Username: 'demo', Password: SAMPLE_PASSWORD });
+  await page.submitAuthForm();
+  const prompt = document.getElementById('editor') as HTMLElement;
+  prompt.textContent = '未写完';
+  await page.setAuthMode('reset');
+  const password = 'another password';
+  fill({ Email: 'demo@davedu.example', CurrentPassword: SAMPLE_PASSWORD, Password: password, PasswordConfirm: password });
+  await page.submitAuthForm();
+  expect([message(), prompt.textContent]).toEqual(['登录成功', '未写完']);
+});

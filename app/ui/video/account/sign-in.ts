@@ -119,7 +119,8 @@ export async function submitAuthForm(): Promise<void> {
     const reply = await send(mode, entry);
     if (mode === 'forgot') showResetResult(reply);
     else if (mode === 'reset' && !reply.authenticated) await signOutAfterPasswordChange();
-    else if (form.expired) await renewSession(reply.user);
+    // After a change of password, the same account goes on.
+    else if (form.expired || (mode === 'reset' && reply.user?.username === signedInName())) await renewSession(reply.user);
     else await completeSignIn(mode, reply.user ?? { username: entry.username, role: 'user' });
   } catch (error) {
     showConfigMsg(failureText(mode, error), true);
@@ -203,7 +204,7 @@ async function completeSignIn(mode: AuthMode, user: SignedInUser): Promise<void>
   finishSignIn(mode);
 }
 
-/** After an expired session only the same account may continue, because all open pages keep their content. */
+/** All open pages keep their content, so after an expired session only the same account may continue. */
 async function renewSession(user: SignedInUser | undefined): Promise<void> {
   if (user?.username !== signedInName()) {
     await post('/auth/logout');
