@@ -52,6 +52,9 @@ test('while a shot waits that the cloud has refused, the panel and its earlier c
   const run = new BatchRun(session, () => {});
   session.load(batch);
   run.setRunning(batch, true);
+  mayTryAgain(task, { status: 429 });
+  mayTryAgain(task, { status: 400 });
+  expect(run.delay(batch)).toBe('');
   expect(mayTryAgain(task, { status: 503, referenceIndex: 1, assetId: 'lamp' })).toBe(true);
   expect(run.delay(batch)).toContain('第 1 镜的参考素材“灯”');
 

@@ -253,6 +253,17 @@ test('a page that saves a small change does not bring back the shots of a text t
   expect([older.save(), storedNow()]).toEqual([false, first.batch]);
 });
 
+test('a page that saves an older copy, or splits the text again, keeps the answers that another page has paid for', () => {
+  const [first, older] = twoPages([{}]);
+  first.batch.aiRequests['text'] = { requestId: 'r', result: { content: '始' } };
+  first.save();
+  older.batch.fallbackModel = 'b';
+  older.save();
+  expect(storedNow().aiRequests).toEqual(first.batch.aiRequests);
+  older.replace({ ...older.batch, aiRequests: {}, shots: [{ id: 'new', title: '', text: '雪' }] });
+  expect([first.sync(), Object.keys(first.batch.aiRequests)]).toEqual([false, ['text']]);
+});
+
 test('completes records of older versions, and keeps one archive copy for each project', () => {
   const write = (record: object) => localStorage.setItem('davedu-batch-v1:demo:p', JSON.stringify(record));
   write({ id: 'hang-old', owner: 'demo', projectId: 'p', shots: [], mode: 'auto', startMarker: '分段', endMarker: '结束' });

@@ -103,8 +103,12 @@ function isRefusalOfBusyCloud(error: unknown): boolean {
 
 /** Notes why a shot wasn't sent. Returns true if the cloud was too busy and the shot should be tried again. */
 export function mayTryAgain(shot: Shot, error: unknown): boolean {
-  if (!isRefusalOfBusyCloud(error)) return false;
   const place = nameOf(shot.automationReferences);
+  if (!isRefusalOfBusyCloud(error)) {
+    // The shot has failed for another reason, so the panel must not say that it waits for the cloud.
+    refused.delete(place);
+    return false;
+  }
   const number = `第 ${shot.automationReferences?.shotIndex} 镜`;
   // Another page may have sent the shot, so it must not get another task. And no model has refused it yet.
   if (shot.isBeingLookedUp) {
