@@ -112,6 +112,9 @@ test.each([
   await batch.importFile(txt('甲'));
   const { slot } = batch.rows[0]!;
   slot.reference = REFERENCE;
-  await slot.checkPicture();
+  const checked = slot.checkPicture();
+  // While a page opens, its draft is read twice.
+  slot.reference = { ...REFERENCE };
+  await checked;
   expect([batch.blockingError().includes('参考图“灯”在云端已过期'), slot.picture === '']).toEqual([isBlocked, isBlocked]);
 });

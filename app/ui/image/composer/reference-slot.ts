@@ -58,7 +58,9 @@ export class ReferenceSlot {
    */
   async checkPicture(): Promise<void> {
     const { reference } = this;
-    if (!reference || this.preview || !GONE.includes(await probeFile(reference.url)) || this.reference !== reference) return;
+    if (!reference || this.preview || !GONE.includes(await probeFile(reference.url))) return;
+    // Compare the addresses: while a page opens, its draft is read twice.
+    if (this.reference?.url !== reference.url) return;
     this.error = `参考图“${reference.name}”在云端已过期，请重新选择或移除`;
     this.onChange();
   }
