@@ -1,6 +1,7 @@
 // Decides what becomes of a batch shot that the cloud is too busy for. The shot steps aside: the others go first, and then it is
 // tried again about once a minute, until the cloud accepts it. Only after twelve minutes of refusals it may be given up:
 // - If the cloud accepts other shots in that time, the fault lies with this shot, its model or one of its references. It fails.
+//   But if it accepts a shot that it refused before, it was only busy, and the twelve minutes begin again.
 // - If the cloud accepts none, it is probably busy, and the shots go on waiting. But it may still accept the backup model, so one
 //   shot is given up. As soon as the backup model's order is accepted, the other shots follow.
 import { factsOf } from '../../failure.ts';
@@ -65,7 +66,8 @@ function noteRefusal(name: string): Refusals {
 export function noteAccepted({ automationReferences: place, options, images, media }: Shot): void {
   if (!place) return;
   const assets = [...images, ...media].map(({ assetId }) => assetId);
-  // If the same model takes now what it refused before, it was only busy. So the time until now isn't the other shots' fault.
+  // The cloud accepts now what it refused before, so it was only busy, and the other shots get their twelve minutes again. An order
+  // of the backup model doesn't show that: the first model may still be at fault.
   const wasBusy = wasRefused(place) && !place.fallbackOf;
   for (const name of [ANY, nameOf(place), options.model, ...assets]) refused.delete(name ?? ANY);
   for (const refusals of refused.values()) {
