@@ -11,7 +11,7 @@ import { projectEditor } from '../../composer/drafts.ts';
 import { attachSavedPromptAssets, uploadAssetsToImageList, uploadAssetsToMediaList } from '../../composer/library-references.ts';
 import { asksForSameVideo, batchMediaType, type ShotPlan } from '../../planning/shot-plan.ts';
 import { requireGenerationProject } from '../../project.ts';
-import { wasRefused } from '../../submit/batch/busy-cloud.ts';
+import { refusedAt } from '../../submit/batch/busy-cloud.ts';
 import { findObstacle, cloudAccess } from '../../submit/batch/obstacles.ts';
 import { isUploaded, prepareAutomationTask } from '../../submit/batch/references.ts';
 import { enqueueTasks } from '../../submit/queue.ts';
@@ -192,8 +192,10 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
   if (session.busy || !batch?.execution || !run.isOn(batch) || taskList.taskClearInFlight || cloudAccess.obstacle) return;
   // Another page has uploaded another text. The user sees that text, and would pay for shots of the old one.
   if (batch.dirty) return;
-  const [untried] = run.untriedItems(batch);
-  const item = untried ?? remainingExecution(batch)[0];
+  const lastRefusals = new Map(batch.shots.map(({ id }, index) => [id, refusedAt({ batchId: batch.id, shotIndex: index + 1 })]));
+  const lastRefusal = ({ id }: { id: string }) => lastRefusals.get(id) ?? 0;
+  // The shots take turns, so that one that the cloud always refuses doesn't keep the others from being tried.
+  const [item] = remainingExecution(batch).toSorted((a, b) => lastRefusal(a) - lastRefusal(b));
   const shot = item && batch.shots.find(({ id }) => id === item.id);
   if (!item || !shot) return reportRunEnd(run, batch);
   const generation = taskList.taskClearGeneration;
@@ -204,7 +206,7 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
     return session.say('任务列表已清理，后续分镜已暂停。');
   }
   const holdsBack = (task: VideoTaskRecord) =>
-    task.status === 'queued' && batchIdOf(task) === batch.id && !(untried && wasRefused(task.automationReferences));
+    task.status === 'queued' && batchIdOf(task) === batch.id && refusedAt(task.automationReferences) <= lastRefusal(item);
   if (taskList.tasks.some(holdsBack) || !run.preview.visible(batch)) return;
   if (run.hasToReread(batch.id)) return;
   // When the user comes back to a project, its library is empty for a moment, and every shot would look changed.
