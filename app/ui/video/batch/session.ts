@@ -31,8 +31,8 @@ export class BatchSession extends Store {
   /** The video models as they were last read. */
   catalog: VideoServiceModel[] = [];
   readonly plans = new PlanCache<PageAsset>();
-  /** Whether this page has switched the batch on and still has something to do for it. */
-  isRunningHere: (batch: BatchRecord) => boolean = () => false;
+  /** Whether the batch may stay on in this page after another has replaced it, because the backup model may still be needed. */
+  mayFinish: (batch: BatchRecord) => boolean = () => false;
   private stored: StoredBatch | undefined;
   private revision = 0;
   private warming: object | undefined;
@@ -118,9 +118,9 @@ export class BatchSession extends Store {
   replace(next: BatchRecord): void {
     const stored = this.requireStored();
     const { batch } = stored;
-    // Switch the old batch off, unless this page still has work to do for it: another page could otherwise continue to run it,
-    // and the user would pay for both batches.
-    if (next.id !== batch.id && this.controls(batch).running && !this.isRunningHere(batch))
+    // Switch the old batch off, unless only the backup model may still have work for it. Otherwise another page could continue to
+    // run it, or its shots could be sent when a busy cloud recovers, and the user would pay for both batches.
+    if (next.id !== batch.id && this.controls(batch).running && !this.mayFinish(batch))
       changeControl(batch.owner, batch.id, { running: false });
     stored.replace(next);
     this.showAnother();

@@ -68,7 +68,7 @@ test.each(['', 'c'])('after the backup model was changed to "%s", none is tried 
   expect([before, after, isTried()]).toEqual([true, false, choice !== '']);
 });
 
-test('replacing a batch switches it off, unless this page still has work to do for it', () => {
+test('replacing a batch switches it off, unless this page still has work to do for it and no task waits', () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   const old: BatchRecord = { ...freshBatch('demo', '', SETTINGS), shots: structuredClone(SHOTS) };
   const replaceWith = (next: BatchRecord, ...itemsHere: string[]) => {
@@ -85,6 +85,10 @@ test('replacing a batch switches it off, unless this page still has work to do f
   taskList.set({ tasks: [] });
   expect([replaceWith(next), replaceWith(next, 's1'), replaceWith(next, 's2')]).toEqual([false, false, true]);
   expect(replaceWith({ ...old, shots: [] })).toBe(true);
+  const waiting = { localId: 't', status: 'queued', projectId: '', options: {}, automationReferences: { batchId: old.id } };
+  taskList.set({ tasks: [waiting as unknown as VideoTaskRecord] });
+  expect(replaceWith(next, 's2')).toBe(false);
+  taskList.set({ tasks: [] });
 
   const { setItem } = Storage.prototype;
   const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, text) {

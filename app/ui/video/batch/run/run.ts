@@ -115,7 +115,8 @@ export class BatchRun {
         taskList.changed();
       },
     });
-    session.isRunningHere = batch => this.isRunning(batch);
+    const isUnsent = ({ status }: { status?: string }) => status === 'queued' || status === 'submitting';
+    session.mayFinish = batch => this.isRunning(batch) && !session.attempts(batch).tasks.some(isUnsent);
     cloudAccess.onChange(() => this.handleObstacle());
     onViewChange(shown => void (shown ? readShotsOfOtherPages().catch(() => undefined) : this.letGo()));
   }
