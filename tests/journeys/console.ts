@@ -135,6 +135,9 @@ async function readFinance(page: Frame): Promise<void> {
   await takeBack(page, '#page-payments form', '[inputmode=numeric]');
   await press(page, 'button', '保存渠道配置');
   await shows(page, '#paymentMsg', '已保存并启用渠道。');
+  await page.click('#page-payments .check-label');
+  await press(page, 'button', '保存渠道配置');
+  await shows(page, '#paymentMsg', '配置已保存，渠道保持关闭。');
 }
 
 async function manageAccount(page: Frame): Promise<void> {

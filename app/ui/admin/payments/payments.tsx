@@ -181,6 +181,11 @@ export function createPaymentsTab(page: Page, request: PaymentRequest = requestC
     page.redraw();
   }
 
+  function edit(change: Partial<typeof form>): void {
+    Object.assign(form, change);
+    page.redraw();
+  }
+
   async function whileBusy(work: () => Promise<void>): Promise<void> {
     busy = true;
     page.redraw();
@@ -230,7 +235,7 @@ export function createPaymentsTab(page: Page, request: PaymentRequest = requestC
     const locked = busy || !supported || !channels.size;
     return (
       <div class="admin-scroll">
-        <form class="admin-group" data-unsaved={String(isChanged())} onInput={() => page.redraw()} onSubmit={submitting(save)}>
+        <form class="admin-group" data-unsaved={String(isChanged())} onSubmit={submitting(save)}>
           <h2>在线扫码充值</h2>
           <p class="hint">
             使用码支付商户后台「API 接口」中的商户 ID 和密钥。先在码支付绑定收款通道，再保存配置并启用对应支付方式。
@@ -241,7 +246,7 @@ export function createPaymentsTab(page: Page, request: PaymentRequest = requestC
             </Field>
             <div class="field">
               <span>渠道开关</span>
-              <Checkbox checked={form.enabled} onChange={enabled => Object.assign(form, { enabled })}>
+              <Checkbox checked={form.enabled} onChange={enabled => edit({ enabled })}>
                 启用真实收款
               </Checkbox>
             </div>
@@ -261,7 +266,7 @@ export function createPaymentsTab(page: Page, request: PaymentRequest = requestC
               label="商户密钥（KEY）"
               placeholder={configured()?.merchantKeySaved ? '已加密保存，留空保留' : '尚未填写'}
               value={form.merchantKey}
-              onInput={merchantKey => Object.assign(form, { merchantKey })}
+              onInput={merchantKey => edit({ merchantKey })}
             />
             <Field label="通道 ID（选填，留空自动选择）">
               <input class="input" {...bind(page, form, 'channelId')} />
