@@ -201,9 +201,11 @@ test('when the cloud has ended the session, the same account signs in again and 
   fill({ Username: 'lowfund', Password: SAMPLE_PASSWORD });
   await page.submitAuthForm();
   expect([message(), (await fetch('/auth/me')).status]).toEqual(['登录的是另一个账号，请先退出登录', 401]);
+  cloud.inside.accounts.accounts.patch('demo', { role: 'studio' });
   fill({ Username: 'demo', Password: SAMPLE_PASSWORD });
   await page.submitAuthForm();
   expect([message(), prompt.textContent, (await fetch('/auth/me')).status]).toEqual(['登录成功', '未写完', 200]);
+  expect(page.authState.user?.role).toBe('studio');
 });
 
 test('a change of password keeps what is in the composer', async () => {

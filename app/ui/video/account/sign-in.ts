@@ -211,6 +211,8 @@ async function renewSession(user: SignedInUser | undefined): Promise<void> {
     throw new Failure('登录的是另一个账号，请先退出登录');
   }
   form.set({ expired: false });
+  // The account's rights may have changed meanwhile.
+  authState.set({ user });
   // All pages continue as they do after a broken connection.
   eachFrame(window.top ?? window, page => page.dispatchEvent(new Event('online')));
   follower.afterRenewal();
