@@ -107,6 +107,7 @@ export default {
       await press(2);
       await app.cloud.log.quiet(200);
       assert.equal(app.cloud.log.find(CREDITS).length, sent + 1, way);
+      await says(page, '#teamEmployeeMessage', '余额已更新');
     }
     await keyboard.up('Enter');
     tell('a double click, a second click and a held key moved credits once');

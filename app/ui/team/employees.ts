@@ -65,7 +65,10 @@ export class Employees {
   async move(username: string, mode: TeamCreditOperation['mode']): Promise<void> {
     const owner = this.page.profile?.username;
     if (this.locked || !owner) return;
-    const amount = Number(this.amounts.get(username) ?? '');
+    const typed = this.amounts.get(username) ?? '';
+    // This is a second press after a transfer. An error message would look as if nothing had been moved.
+    if (!typed && this.message.kind === 'ok') return;
+    const amount = Number(typed);
     if (!Number.isSafeInteger(amount) || amount < 1 || amount > LARGEST_AMOUNT) {
       return this.say(failed('请输入大于 0 且不超过 1000000 的整数余额'));
     }

@@ -195,8 +195,11 @@ test('when the cloud has ended the session, the same account signs in again and 
   await page.submitAuthForm();
   const prompt = document.getElementById('editor') as HTMLElement;
   prompt.textContent = '未写完';
-  await fetch('/auth/logout', { method: 'POST' });
   page.openConfigModal();
+  const changePassword = document.getElementById('authEditPasswordBtn');
+  changePassword?.click();
+  await fetch('/auth/logout', { method: 'POST' });
+  changePassword?.click();
   await vi.waitFor(() => expect(document.getElementById('authDescription')?.textContent).toMatch(/^登录已失效/));
   fill({ Username: 'lowfund', Password: SAMPLE_PASSWORD });
   await page.submitAuthForm();

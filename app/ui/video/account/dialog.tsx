@@ -12,7 +12,7 @@ import { closeModal, Modal } from '../modals.tsx';
 import { renderLoginStatus } from './credits.ts';
 import { codeButton, requestRegistrationEmail } from './email-code.ts';
 import { type AuthMode, currentMode, empty, form, hasSession, typed, write } from './form.ts';
-import { setAuthMode } from './mode.ts';
+import { checkExpiry, setAuthMode } from './mode.ts';
 import { logoutAuth, submitAuthFormEvent } from './sign-in.ts';
 import { authState, hasUnlimitedCredits } from './state.ts';
 
@@ -44,6 +44,8 @@ async function togglePasswordChange(): Promise<void> {
   if (isChangingPassword() && !(await mayDiscard())) return;
   empty(...PASSWORD_CHANGE);
   await setAuthMode(currentMode() === 'reset' ? 'login' : 'reset');
+  // The session may have ended while the form was open.
+  await checkExpiry();
 }
 
 /** The frame of the dialog. `drawSignIn` draws its content. */

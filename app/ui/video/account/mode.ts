@@ -21,7 +21,7 @@ export function openConfigModal(): void {
 }
 
 /** Without a clear answer, nothing changes. */
-async function checkExpiry(): Promise<void> {
+export async function checkExpiry(): Promise<void> {
   const expired = await authRequest('/auth/me').then(
     ({ authenticated }) => authenticated === false,
     ({ status }) => (status === 401 ? true : undefined),
