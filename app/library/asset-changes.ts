@@ -4,9 +4,10 @@
  * the user has confirmed that.
  */
 import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
 import { Failure, messageOf } from '../rules/failure.ts';
 import { isObject, objectOf, own, setOwn } from '../rules/records.ts';
-import type { LibraryAsset } from './asset.ts';
+import type { AssetVersion, LibraryAsset } from './asset.ts';
 import { versionsOf } from './commit.ts';
 import type { MediaLibrary } from './media-library.ts';
 import {
@@ -16,6 +17,7 @@ import {
   type ReferenceRecords,
 } from './project-references.ts';
 import { isMissing } from '../disk/record-file.ts';
+import { isThere, MARKER_NAME, type SeenFolders } from './project-places.ts';
 import { isNumberedVideo, jsonFile, key, validId } from './storage.ts';
 
 const refused = (message: string, status = 400) => new Failure(message, { status });
@@ -24,6 +26,12 @@ class AssetInUse extends Failure {
   constructor(readonly projects: ProjectUse[]) {
     const names = projects.map(project => project.name).join('”、“');
     super(`素材仍被“${names}”使用，请先在该项目的资产、分镜或视频队列中移出引用后重试。`, { status: 409, code: 'asset_in_use' });
+  }
+}
+
+class OutOfReach extends Failure {
+  constructor() {
+    super('找不到文件原来的文件夹，磁盘可能未连接', { status: 404, code: 'folder_missing' });
   }
 }
 
@@ -120,15 +128,19 @@ const MANAGED_NAMES = {
   older: /^(?:[^\\/:*?"<>|\x00-\x1f]{1,61}-)?v\d+-[0-9a-f]{8}\.[A-Za-z0-9]+$/,
 };
 
+/** Returns the oldest version that has this file. */
+const recordOf = (asset: LibraryAsset, relative: string): AssetVersion =>
+  asset.versions?.find(version => version.relative === relative) ?? asset;
+
 /** The file's path, or null if an optional file is gone. Refuses any path but this asset's own file in its own folder. */
 export async function managedFile(
   library: MediaLibrary,
   owner: string,
   asset: LibraryAsset,
   relative: string,
-  options: { optional?: boolean } = {},
+  options: { optional?: boolean; seen?: SeenFolders } = {},
 ): Promise<string | null> {
-  const record = asset.versions?.find(version => version.relative === relative) ?? asset;
+  const record = recordOf(asset, relative);
   const parts = relative.split(/[\\/]/);
   const [, category = '', third = '', fourth = ''] = parts;
   const own = key(asset.id);
@@ -147,7 +159,7 @@ export async function managedFile(
     if (options.optional) return null;
     throw refused('本地文件已移动或删除，请从原文件重新导入', 404);
   };
-  const path = await library.resolveRecord(owner, record, asset).catch(explainMissing);
+  const path = await library.resolveRecord(owner, record, asset, undefined, options.seen).catch(explainMissing);
   const entry = path && (await lstat(path).catch(explainMissing));
   if (entry && !entry.isFile()) throw refused('只能操作受管的本地素材文件', 403);
   library.assertOwner(owner);
@@ -170,36 +182,70 @@ export async function revealAsset(library: MediaLibrary, owner: string, id: unkn
 export interface TrashWarnings {
   ok: true;
   warnings: { id: string; name: string; projects: ProjectUse[] }[];
+  /** The assets with files that may only be out of reach, see `isOutOfReach`. */
+  unreachable: string[];
 }
 
 export interface TrashOutcome {
   ok: true;
   deleted: string[];
+  /** Those of `deleted` that had no file to move to the trash. */
+  withoutFile: string[];
   failed: { id: string; error: string; code?: string; projects?: ProjectUse[] }[];
   recycled: true;
 }
 
-/** Moves the files of all versions to the trash. A missing file counts as moved, so that a second try can finish the first. */
-async function trashFiles(library: MediaLibrary, owner: string, asset: LibraryAsset): Promise<void> {
-  const files: string[] = [];
+/**
+ * Whether a missing file may come back, because the whole folder of its project is missing: its disk may not be connected. The program
+ * may have made a new folder in that place since.
+ */
+async function isOutOfReach(library: MediaLibrary, owner: string, record: AssetVersion, seen: SeenFolders): Promise<boolean> {
+  const project = own((await library.snapshot(owner)).projects, record.storageProjectId ?? '');
+  if (!project) return false;
+  if (project.remadeAt && record.updatedAt < project.remadeAt) return true;
+  const folder = await library.projectFolder(owner, project, seen).catch(error => {
+    if (!isMissing(error)) throw error;
+  });
+  return !folder || !(await isThere(join(folder, MARKER_NAME)));
+}
+
+interface FoundFiles {
+  paths: string[];
+  unreachable: boolean;
+}
+
+/** Finds the files of all versions. */
+async function findFiles(
+  library: MediaLibrary,
+  owner: string,
+  asset: LibraryAsset,
+  seen: SeenFolders = new Map(),
+): Promise<FoundFiles> {
+  const found: FoundFiles = { paths: [], unreachable: false };
   for (const relative of storedPaths(asset)) {
-    const path = await managedFile(library, owner, asset, relative, { optional: true });
-    if (path) files.push(path);
+    const path = await managedFile(library, owner, asset, relative, { optional: true, seen });
+    if (path) found.paths.push(path);
+    else found.unreachable ||= await isOutOfReach(library, owner, recordOf(asset, relative), seen);
   }
-  for (const path of files) {
-    library.assertOwner(owner);
-    await library.options.trashItem(path);
-  }
+  return found;
+}
+
+/** What the user has agreed to. */
+export interface TrashConsent {
+  /** Delete assets that projects use. */
+  confirmReferenced?: boolean;
+  /** Delete assets whose files are out of reach. These files stay where they are. */
+  confirmUnreachable?: boolean;
 }
 
 export async function trashAssets(
   library: MediaLibrary,
   owner: string,
   ids: unknown,
-  options: { checkOnly?: boolean; confirmReferenced?: boolean } = {},
+  options: TrashConsent & { checkOnly?: boolean } = {},
 ): Promise<TrashWarnings | TrashOutcome> {
   const chosen = selection(ids, '请选择 1–1000 份有效的本地素材');
-  return exclusiveFiles(library, owner, options.checkOnly ? [] : chosen, async () => {
+  return exclusiveFiles(library, owner, chosen, async () => {
     library.assertOwner(owner);
     let catalog = await library.catalog(owner);
     const uses = await references(library, owner, chosen, { files: true });
@@ -207,13 +253,23 @@ export async function trashAssets(
     const usesOf = (id: string) => uses.get(id) ?? [];
     if (options.checkOnly) {
       const used = chosen.filter(id => usesOf(id).length);
+      const unreachable: string[] = [];
+      const seen: SeenFolders = new Map();
+      for (const id of chosen) {
+        const asset = own(catalog.assets, id);
+        // An asset whose files can't be checked isn't deleted later, and the user is told why.
+        const found = asset && (await findFiles(library, owner, asset, seen).catch(() => undefined));
+        if (found?.unreachable) unreachable.push(id);
+      }
+      library.assertOwner(owner);
       return {
         ok: true,
         warnings: used.map(id => ({ id, name: own(catalog.assets, id)?.name ?? id, projects: usesOf(id) })),
+        unreachable,
       };
     }
 
-    const outcome: TrashOutcome = { ok: true, deleted: [], failed: [], recycled: true };
+    const outcome: TrashOutcome = { ok: true, deleted: [], withoutFile: [], failed: [], recycled: true };
     const fail = (id: string, error: unknown) => {
       library.assertOwner(owner);
       const { status } = objectOf(error);
@@ -221,10 +277,12 @@ export async function trashAssets(
         id,
         error: status ? messageOf(error) : '无法移入回收站，请关闭占用文件的程序后重试',
         ...(error instanceof AssetInUse && { code: error.code, projects: error.projects }),
+        ...(error instanceof OutOfReach && { code: error.code }),
       });
     };
     /** Assets whose files are in the trash, but which the catalog still lists. */
     let moved: string[] = [];
+    const withoutFile = new Set<string>();
     const record = async () => {
       const ids = moved;
       moved = [];
@@ -235,6 +293,7 @@ export async function trashAssets(
         await library.writeCatalog(owner, next);
         catalog = next;
         outcome.deleted.push(...ids);
+        outcome.withoutFile.push(...ids.filter(id => withoutFile.has(id)));
       } catch (error) {
         for (const id of ids) fail(id, error);
       }
@@ -247,7 +306,14 @@ export async function trashAssets(
         if (!options.confirmReferenced) assertUnused(usesOf(id));
         const asset = own(catalog.assets, id);
         if (!asset && !catalog.removed?.includes(id)) throw refused('本地素材已变化，请刷新后重试', 404);
-        if (asset) await trashFiles(library, owner, asset);
+        // A missing file counts as moved, so that a second try can finish the first.
+        const { paths = [], unreachable } = (asset && (await findFiles(library, owner, asset))) ?? {};
+        if (unreachable && !options.confirmUnreachable) throw new OutOfReach();
+        for (const path of paths) {
+          library.assertOwner(owner);
+          await library.options.trashItem(path);
+        }
+        if (!paths.length) withoutFile.add(id);
         moved.push(id);
       } catch (error) {
         fail(id, error);

@@ -340,7 +340,12 @@ test('a finished video is read once, however many requests wait for it', async (
   const [name = ''] = await readdir(inProject('视频'));
   await rm(inProject('视频', name));
   expect(await saveVideo()).toMatchObject({ asset: { version: 2 } });
-  expect(await library.trashAssets(owner, ['auto-1'])).toMatchObject({ deleted: ['auto-1'], failed: [] });
+  for (const file of await readdir(inProject('视频'))) await rm(inProject('视频', file));
+  expect(await library.trashAssets(owner, ['auto-1'])).toMatchObject({
+    deleted: ['auto-1'],
+    withoutFile: ['auto-1'],
+    failed: [],
+  });
   await expect(saveVideo()).rejects.toMatchObject({ status: 410, message: '文件已移入回收站，不会重新保存' });
 
   files['/api/user/tasks/t2/content'] = picture(1).bytes;
@@ -426,6 +431,26 @@ test('assets that a project uses are kept until the user confirms, and the refus
   });
 });
 
+test.each<[string, () => Promise<unknown>]>([
+  ['its folder is missing', async () => {}],
+  ['an empty folder is left in its place', () => mkdir(inProject())],
+  ['a new folder was made there', () => upload({ id: 'b' })],
+])('while the disk of a project is away (%s), its files count as deleted only if the user agrees', async (_name, leave) => {
+  for (const id of ['a', 'gone']) await upload({ id });
+  const away = join(folder, 'away');
+  await rename(inProject(), away);
+  await leave();
+  expect(await library.trashAssets(owner, ['a'], { checkOnly: true })).toMatchObject({ unreachable: ['a'] });
+  expect(await library.trashAssets(owner, ['a'], { confirmReferenced: true })).toMatchObject({
+    deleted: [],
+    failed: [{ id: 'a', code: 'folder_missing' }],
+  });
+  expect(await library.trashAssets(owner, ['gone'], { confirmUnreachable: true })).toMatchObject({ withoutFile: ['gone'] });
+  await rm(inProject(), { recursive: true, force: true });
+  await rename(away, inProject());
+  expect((await call('GET', '/api/library/assets/a/content'))?.value).toEqual(picture(1).bytes);
+});
+
 test('a rename renames the files of all versions and overwrites nothing', async () => {
   await upload({ id: 'a' });
   await call('PUT', '/api/library/assets/a', { version: 1, replaceMedia: true, dataUrl: picture(2).dataUrl });
@@ -484,7 +509,7 @@ test('a project whose folder is gone never shows, renames or deletes another pro
   const next = join(library.accountRoot(owner), '分镜 (2)');
   await rm(next, { recursive: true });
   await rename(inProject(), next);
-  expect(await library.trashAssets(owner, ['auto-0'])).toMatchObject({ deleted: ['auto-0'] });
+  expect(await library.trashAssets(owner, ['auto-0'], { confirmUnreachable: true })).toMatchObject({ deleted: ['auto-0'] });
   expect((await shown('auto-1'))?.value).toEqual(video(1));
 });
 

@@ -240,11 +240,11 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
     return renameAsset(this, owner, id, name, options);
   }
   trashAssets(owner: string, ids: unknown, options: { checkOnly: true }): Promise<changes.TrashWarnings>;
-  trashAssets(owner: string, ids: unknown, options?: { confirmReferenced?: boolean }): Promise<changes.TrashOutcome>;
+  trashAssets(owner: string, ids: unknown, options?: changes.TrashConsent): Promise<changes.TrashOutcome>;
   trashAssets(
     owner: string,
     ids: unknown,
-    options?: { checkOnly?: boolean; confirmReferenced?: boolean },
+    options?: changes.TrashConsent & { checkOnly?: boolean },
   ): Promise<changes.TrashWarnings | changes.TrashOutcome> {
     return changes.trashAssets(this, owner, ids, options);
   }

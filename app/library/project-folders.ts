@@ -10,7 +10,7 @@ import { objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { type Catalog, CATEGORIES } from './asset.ts';
 import type { MediaLibrary } from './media-library.ts';
 import { isMissing, readIfIntact, recordText } from '../disk/record-file.ts';
-import { folderIdOf, MARKER_NAME } from './project-places.ts';
+import { folderIdOf, isThere, MARKER_NAME } from './project-places.ts';
 import { reach } from './reach.ts';
 import { atomicJson, type CatalogProject } from './storage.ts';
 
@@ -89,8 +89,10 @@ export async function ensureProjectFolders(
   const parent = dirname(project.root);
   project.root = await library.projectFolder(owner, project).catch(async error => {
     if (!isMissing(error)) throw error;
+    project.remadeAt = new Date().toISOString();
     return join(parent, await reserve(library, owner, parent, name));
   });
+  if (!(await isThere(project.root))) project.remadeAt = new Date().toISOString();
   for (const category of CATEGORIES) {
     const path = join(project.root, category);
     await library.assertOrdinaryPath(path);

@@ -56,6 +56,8 @@ export interface CatalogProject {
   root?: string;
   /** See `folderIdOf`. */
   folderId?: string;
+  /** When a new folder was made because the project's folder was missing. Older files may be on a disk that isn't connected. */
+  remadeAt?: string;
   layout?: string;
   removed?: boolean;
 }

@@ -50,6 +50,15 @@ export default {
     await pressNamed(host, '#localFiles', '关闭');
     tell('the list of local files kept the picture, and named the project that uses it');
 
+    const askToDelete = async (name: string) => {
+      await host.evaluate(() => void window.DaveduLocalResults?.open());
+      await host.waitForSelector(`${CENTER}[aria-busy="false"]`);
+      await enter(host, `${CENTER} [type="search"]`, name);
+      await lists(host, `${CENTER} .work-row h3`, [name]);
+      await press(host, `${CENTER} .works-bulk .check`);
+      await pressNamed(host, CENTER, '删除所选');
+      await says(host, QUESTION, '其中 1 份文件正在被“临江客栈”使用');
+    };
     renameSync(disk, drawer);
     mkdirSync(disk);
     await app.reload();
@@ -57,19 +66,17 @@ export default {
     await cardsSay(page, '找不到图片文件', '找不到图片文件');
     await press(page, '#studioGenerateImages');
     await shows(page, '#studioStatus', '所选资产已有图片或正在生成');
+    await askToDelete('灯笼');
+    await says(host, QUESTION, '找不到原来的文件夹，磁盘可能未连接');
+    await pressNamed(host, QUESTION, '取消');
+    await closeCenter(app);
     rmSync(disk, { recursive: true });
     renameSync(drawer, disk);
     await cardsSay(page, '已入库', '已保存本地 · 待入库');
     assert.equal(paid(), 2);
     tell('while the disk was away, nothing was paid for; when it came back, the cards showed their pictures again');
 
-    await host.evaluate(() => void window.DaveduLocalResults?.open());
-    await host.waitForSelector(`${CENTER}[aria-busy="false"]`);
-    await enter(host, `${CENTER} [type="search"]`, '灯笼');
-    await lists(host, `${CENTER} .work-row h3`, ['灯笼']);
-    await press(host, `${CENTER} .works-bulk .check`);
-    await pressNamed(host, CENTER, '删除所选');
-    await says(host, QUESTION, '其中 1 份文件正在被“临江客栈”使用');
+    await askToDelete('灯笼');
     await pressNamed(host, QUESTION, '仍然删除');
     await says(host, CENTER, '已移入系统回收站。');
     await closeCenter(app);

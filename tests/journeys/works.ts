@@ -83,9 +83,9 @@ export default {
       await pressNamed(host, CENTER, '删除所选');
       await host.waitForSelector(QUESTION);
     };
-    const confirmTrash = async () => {
+    const confirmTrash = async (done = '已移入系统回收站。') => {
       await agree(host);
-      await says(host, MESSAGE, '已移入系统回收站。');
+      await says(host, MESSAGE, done);
       await lists(host, TITLES, []);
     };
     const showOther = async (type: string) => {
@@ -145,7 +145,7 @@ export default {
     await showOther('prompt');
     await rename('第一集定稿');
     await askToTrash();
-    await confirmTrash();
+    await confirmTrash('已删除 1 份。');
     assert.equal(trashed().length, 3);
     await closeCenter(app);
     tell('the picture, a sound and a text were renamed and deleted too');

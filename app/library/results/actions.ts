@@ -6,7 +6,7 @@ import { HEADER_NAMES, resourceOf, urlOf } from '../../rules/cloud-paths.ts';
 import { Failure, refuse } from '../../rules/failure.ts';
 import { isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../../rules/records.ts';
 import { cleanTaskNo } from '../../rules/work-numbers.ts';
-import { exclusiveFiles } from '../asset-changes.ts';
+import { exclusiveFiles, type TrashConsent } from '../asset-changes.ts';
 import { storedFile } from '../content.ts';
 import { requestJson } from '../request-json.ts';
 import { validId } from '../storage.ts';
@@ -98,8 +98,8 @@ const keep = ({ library }: LocalResults, owner: string, ids: readonly string[]):
     return DONE;
   });
 
-async function trash(local: LocalResults, owner: string, ids: string[], confirmReferenced: boolean): Promise<object> {
-  const outcome = await local.library.trashAssets(owner, ids, { confirmReferenced });
+async function trash(local: LocalResults, owner: string, ids: string[], consent: TrashConsent): Promise<object> {
+  const outcome = await local.library.trashAssets(owner, ids, consent);
   const deleted = new Set(outcome.deleted);
   await local.mutate(owner, ({ results }) => {
     for (const row of Object.values(results)) if (deleted.has(row.assetId || row.id)) row.state = 'discarded';
@@ -123,7 +123,10 @@ async function act(local: LocalResults, owner: string, body: JsonObject, ofProje
     case 'trash-check':
       return library.trashAssets(owner, chosen, { checkOnly: true });
     case 'trash':
-      return trash(local, owner, chosen, body['confirmReferenced'] === true);
+      return trash(local, owner, chosen, {
+        confirmReferenced: body['confirmReferenced'] === true,
+        confirmUnreachable: body['confirmUnreachable'] === true,
+      });
     case 'rename':
     case 'reveal':
       if (chosen.length !== 1) throw refused('请只选择一个文件');

@@ -23,6 +23,8 @@ export interface FailedFile {
 
 export interface TrashOutcome {
   deleted: string[];
+  /** Those of `deleted` that had no file to move to the recycle bin. */
+  withoutFile: string[];
   failed: FailedFile[];
 }
 
@@ -41,22 +43,48 @@ export const quoted = (names: readonly string[]): string => `“${names.join('�
 export const canvasNote = (files: readonly { sourceImageId?: string }[]): string =>
   files.some(({ sourceImageId }) => sourceImageId) ? '画布可能正在使用所选图片，删除后画布上将无法显示。' : '';
 
-/** How many of the files are in use, and the names of the projects that use them. Changes nothing. */
-export async function checkTrash(send: FileAction, chosen: readonly string[]): Promise<{ used: number; projects: string[] }> {
-  const warnings: { projects?: UsingProject[] }[] = [];
-  for (const ids of inPortions(chosen)) {
-    const reply = await send<{ warnings?: typeof warnings }>({ action: 'trash-check', ids });
-    warnings.push(...(reply.warnings ?? []));
-  }
-  return { used: warnings.length, projects: projectNames(warnings.flatMap(({ projects = [] }) => projects)) };
+export interface TrashCheck {
+  /** The number of files that projects use, and the names of these projects. */
+  used: number;
+  projects: string[];
+  /** The number of files that are missing together with their project's folder. Its disk may not be connected. */
+  unreachable: number;
 }
 
-/** Moves files even if a project uses them: the user has agreed. Close players first: Windows can't move an open file. */
-export async function trash(send: FileAction, chosen: readonly string[]): Promise<TrashOutcome> {
-  const outcome: TrashOutcome = { deleted: [], failed: [] };
+/** A warning for the question to the user. */
+export const unreachableNote = ({ unreachable }: TrashCheck): string =>
+  unreachable
+    ? `有 ${unreachable} 份文件找不到原来的文件夹，磁盘可能未连接。删除后，即使磁盘重新连接，这里也不再显示它们；磁盘上的文件会保留。`
+    : '';
+
+/** Changes nothing. */
+export async function checkTrash(send: FileAction, chosen: readonly string[]): Promise<TrashCheck> {
+  const warnings: { projects?: UsingProject[] }[] = [];
+  let lost = 0;
   for (const ids of inPortions(chosen)) {
-    const { deleted = [], failed = [] } = await send<Partial<TrashOutcome>>({ action: 'trash', ids, confirmReferenced: true });
+    const reply = await send<{ warnings?: typeof warnings; unreachable?: string[] }>({ action: 'trash-check', ids });
+    warnings.push(...(reply.warnings ?? []));
+    lost += reply.unreachable?.length ?? 0;
+  }
+  const projects = projectNames(warnings.flatMap(({ projects = [] }) => projects));
+  return { used: warnings.length, projects, unreachable: lost };
+}
+
+/**
+ * Moves files to the recycle bin after the user has agreed to what `check` found. Close players first: Windows can't move an open
+ * file.
+ */
+export async function trash(send: FileAction, chosen: readonly string[], check: TrashCheck): Promise<TrashOutcome> {
+  const outcome: TrashOutcome = { deleted: [], withoutFile: [], failed: [] };
+  const consent = { confirmReferenced: true, confirmUnreachable: check.unreachable > 0 };
+  for (const ids of inPortions(chosen)) {
+    const {
+      deleted = [],
+      withoutFile = [],
+      failed = [],
+    } = await send<Partial<TrashOutcome>>({ action: 'trash', ids, ...consent });
     outcome.deleted.push(...deleted);
+    outcome.withoutFile.push(...withoutFile);
     outcome.failed.push(...failed);
   }
   return outcome;

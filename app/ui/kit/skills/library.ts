@@ -145,7 +145,8 @@ export class SkillLibrary {
     const { session } = this.host;
     const isReference = isSiteSkill(entry);
     return this.act('正在核对引用…', async () => {
-      const { projects } = await checkTrash(session.fileAction, [entry.id]);
+      const check = await checkTrash(session.fileAction, [entry.id]);
+      const { projects } = check;
       const users = projects.length ? `引用项目：${[...new Set(projects)].join('、')}。删除后这些引用可能无法使用。` : '';
       const effect = isReference
         ? '这会移除本机个人库中的本站调用引用。'
@@ -158,7 +159,7 @@ export class SkillLibrary {
         confirmText: '删除',
       });
       if (!agreed) return '已取消删除。';
-      const { deleted, failed } = await trash(session.fileAction, [entry.id]);
+      const { deleted, failed } = await trash(session.fileAction, [entry.id], check);
       if (failed.length) throw new Failure(failed[0]?.error || '删除失败，请重试');
       if (!deleted.includes(entry.id)) throw new Failure('删除未获得确认，请刷新核对。');
       await this.changed();

@@ -6,7 +6,7 @@ import { announceLibraryChange } from '../../kit/assets/library-signal.ts';
 import { desktop } from '../../kit/desktop.ts';
 import { request } from '../../kit/request.ts';
 import { owner as currentOwner, project as currentProject } from '../../kit/scope.ts';
-import { checkTrash, type FileAction, quoted, SAVED_FILES, trash } from '../../kit/trash.ts';
+import { checkTrash, type FileAction, quoted, SAVED_FILES, trash, type TrashCheck, unreachableNote } from '../../kit/trash.ts';
 import { batchIdOf } from '../tasks/batch-references.ts';
 import { persistTaskList } from '../tasks/entries.ts';
 import { hasEnded, type LocalResult, type VideoTaskRecord } from '../tasks/record.ts';
@@ -67,7 +67,9 @@ async function readRow(task: VideoTaskRecord, owner: string): Promise<LocalResul
 
 const signatureOf = ({ id, assetId, state }: LocalResult) => [id, assetId, state].map(stringOf).join('\n');
 
-async function confirmDeletion(number: unknown, hasFile: boolean, users: readonly string[]): Promise<boolean> {
+async function confirmDeletion(number: unknown, check: TrashCheck | undefined): Promise<boolean> {
+  const users = check?.projects ?? [];
+  const hasFile = check?.unreachable === 0;
   const agreed = await window.siteConfirm?.({
     variant: 'danger',
     title: `删除${number ? `视频 ${number}` : '当前视频'}？`,
@@ -75,6 +77,7 @@ async function confirmDeletion(number: unknown, hasFile: boolean, users: readonl
       ? '本地视频将移入系统回收站，并从“任务与作品”移除此版本。同组其他版本及其提示词、账务记录保留。'
       : '从“任务与作品”移除此版本的记录，其他版本和账务记录保留。',
     note:
+      (check ? unreachableNote(check) : '') +
       (users.length ? `该视频被${quoted(users)}引用，删除后相关素材可能无法使用。` : '') +
       (hasFile ? '剪映等外部工程若使用了这个文件，将无法继续读取它。' : ''),
     confirmText: users.length ? '仍然删除' : '确认删除',
@@ -82,15 +85,17 @@ async function confirmDeletion(number: unknown, hasFile: boolean, users: readonl
   return agreed === true;
 }
 
-async function recycle(task: VideoTaskRecord, assetId: string, send: FileAction): Promise<void> {
+/** Returns false if there was no file. */
+async function recycle(task: VideoTaskRecord, assetId: string, send: FileAction, check: TrashCheck): Promise<boolean> {
   deletion.moving = task;
   taskList.changed();
-  const { deleted, failed } = await trash(send, [assetId]);
+  const { deleted, withoutFile, failed } = await trash(send, [assetId], check);
   if (!deleted.includes(assetId)) throw new Failure(failed.find(({ id }) => id === assetId)?.error || '文件未删除，请重试');
   task.localResult = { ...task.localResult, state: 'discarded', assetId: '', localVideoUrl: '' };
   if (task.videoUrl === task.localVideoUrl) task.videoUrl = '';
   task.localVideoUrl = '';
   announceLibraryChange();
+  return !withoutFile.length;
 }
 
 export async function deleteVersion(task: VideoTaskRecord): Promise<void> {
@@ -111,15 +116,12 @@ export async function deleteVersion(task: VideoTaskRecord): Promise<void> {
     guard();
     const row = await readRow(task, owner);
     const assetId = WITH_FILE.has(row.state ?? '') ? stringOf(row.assetId) : '';
-    const users = assetId ? (await checkTrash(send, [assetId])).projects : [];
+    const check = assetId ? await checkTrash(send, [assetId]) : undefined;
     guard();
-    if (!(await confirmDeletion(row.workNo || task.taskNoLabel || task.taskNo, Boolean(assetId), users))) return;
+    if (!(await confirmDeletion(row.workNo || task.taskNoLabel || task.taskNo, check))) return;
     guard();
     if (signatureOf(await readRow(task, owner)) !== signatureOf(row)) throw new Failure('视频保存状态已变化，请重新确认删除');
-    if (assetId) {
-      await recycle(task, assetId, send);
-      isRecycled = true;
-    }
+    if (check) isRecycled = await recycle(task, assetId, send, check);
     guard();
     await removeSingleProjectTask(task);
   } catch (error) {

@@ -15,8 +15,10 @@ import {
   SAVED_FILES,
   type TrashOutcome,
   trash,
+  type TrashCheck,
+  unreachableNote,
 } from '../../kit/trash.ts';
-import { type FailureGroup, failureList } from './failures.ts';
+import { deletedText, type FailureGroup, failureList } from './failures.ts';
 import { appendSkill, type Origin } from './insertion.ts';
 import { type FileTab, type Filters, projectOptions, rows, type Snapshot, type Work, type WorkType } from './rows.ts';
 
@@ -155,37 +157,41 @@ export class WorksCenter {
         failed.push(...(reply.failed ?? []));
       }
       await this.changed('已加入资产库，文件仍可在“全部文件”中查看。');
-      if (failed.length) this.reportFailures({ deleted: [], failed }, 'keep');
+      if (failed.length) this.reportFailures({ deleted: [], withoutFile: [], failed }, 'keep');
     }, label);
   }
 
-  private async confirmTrash(ids: readonly string[]): Promise<boolean> {
+  /** Returns what the user has agreed to. */
+  private async confirmTrash(ids: readonly string[]): Promise<TrashCheck | undefined> {
     if (!ids.length) throw new Failure('请先选择文件');
     if (this.snapshot?.confirmReferencedTrash !== true) throw new Failure('请重新打开开发版以启用确认删除功能。');
-    const { used, projects } = await checkTrash(this.session.fileAction, ids);
+    const check = await checkTrash(this.session.fileAction, ids);
+    const { used, projects, unreachable } = check;
+    const usedNote = projects.length
+      ? `其中 ${used} 份文件正在被${quoted(projects)}使用。删除后，这些项目可能无法预览或继续使用对应素材。你仍可确认删除。`
+      : '';
     const chosen = new Set(ids);
     const files = this.snapshot.assets.filter(({ id }) => chosen.has(id));
     const agreed = await window.siteConfirm?.({
       variant: 'danger',
       title: `删除选中的 ${ids.length} 份文件？`,
-      description: projects.length
-        ? `其中 ${used} 份文件正在被${quoted(projects)}使用。删除后，这些项目可能无法预览或继续使用对应素材。你仍可确认删除。`
-        : '删除后将从文件列表移除，本机文件会放入系统回收站。',
+      description: unreachableNote(check) + usedNote || '删除后将从文件列表移除，本机文件会放入系统回收站。',
       note: `不会删除项目，也不会取消已提交的生成任务。${canvasNote(files)}`,
-      confirmText: projects.length ? '仍然删除' : '确认删除',
+      confirmText: usedNote || unreachable ? '仍然删除' : '确认删除',
     });
-    return agreed === true;
+    return agreed ? check : undefined;
   }
 
   trash(ids: readonly string[], label = '正在检查所选文件…'): Promise<void> {
     const { session } = this;
     return session.run(async () => {
-      if (!(await this.confirmTrash(ids))) return session.message('已取消删除。');
+      const check = await this.confirmTrash(ids);
+      if (!check) return session.message('已取消删除。');
       this.beingTrashed = new Set(ids);
       session.message('正在移入回收站…');
       try {
-        const outcome = await trash(session.fileAction, ids);
-        await this.changed('已移入系统回收站。');
+        const outcome = await trash(session.fileAction, ids, check);
+        await this.changed(outcome.withoutFile.length ? deletedText(outcome) : '已移入系统回收站。');
         if (outcome.failed.length) this.reportFailures(outcome, 'trash');
       } finally {
         this.beingTrashed = new Set();

@@ -15,8 +15,15 @@ function reasonOf({ code, error, projects = [] }: FailedFile): { key: string; re
   return { key, reason: `仍被${quoted(projectNames(users))}项目使用`, inUse: true };
 }
 
+/** Doesn't say that a file is in the recycle bin if there was no file. */
+export function deletedText({ deleted, withoutFile }: TrashOutcome): string {
+  const moved = deleted.length - withoutFile.length;
+  const files = withoutFile.length ? `其中 ${moved} 份文件已移入回收站` : '文件已移入回收站';
+  return `已删除 ${deleted.length} 份${moved ? `，${files}` : ''}。`;
+}
+
 export function failureList(
-  { deleted, failed }: TrashOutcome,
+  { deleted, withoutFile, failed }: TrashOutcome,
   action: 'trash' | 'keep',
   assets: readonly Work[],
 ): { summary: string; groups: FailureGroup[] } {
@@ -30,7 +37,7 @@ export function failureList(
     found.set(key, group);
   }
   const groups = [...found.values()];
-  const done = deleted.length ? `已移入回收站 ${deleted.length} 份；` : '';
+  const done = deleted.length ? `${withoutFile.length ? '已删除' : '已移入回收站'} ${deleted.length} 份；` : '';
   const left = `${failed.length} 份文件${action === 'trash' ? '未移入回收站' : '未处理'}。`;
   return { summary: done + left + groups.map(({ reason }) => `${reason}。`).join(''), groups };
 }

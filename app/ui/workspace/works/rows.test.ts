@@ -31,7 +31,7 @@ test('files that could not be deleted are grouped by reason', () => {
     { id: '2', error: '文件被占用' },
     { id: '3', code: 'asset_in_use', projects: [inn, road, inn] },
   ];
-  const { summary, groups } = failureList({ deleted: ['0'], failed }, 'trash', [{ id: '3', name: '灯笼' }]);
+  const { summary, groups } = failureList({ deleted: ['0'], withoutFile: [], failed }, 'trash', [{ id: '3', name: '灯笼' }]);
   expect(summary).toBe('已移入回收站 1 份；3 份文件未移入回收站。仍被“客栈”、“未命名项目”项目使用。文件被占用。');
   expect(groups.map(({ names }) => names)).toEqual([['1', '灯笼'], ['2']]);
 });

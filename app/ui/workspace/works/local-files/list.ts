@@ -6,7 +6,7 @@ import { bridgeMessage, desktop } from '../../../kit/desktop.ts';
 import { messageInReply, request } from '../../../kit/request.ts';
 import { latestRunOnly } from '../../../kit/scope.ts';
 import { canvasNote, type TrashOutcome } from '../../../kit/trash.ts';
-import { failureList } from '../failures.ts';
+import { deletedText, failureList } from '../failures.ts';
 import { kindOf, type Work } from '../rows.ts';
 
 export type LocalFilter = 'all' | ReturnType<typeof kindOf>;
@@ -97,10 +97,12 @@ export class LocalFiles {
     this.beingTrashed = true;
     this.say('正在移入回收站…');
     const options = { method: 'POST', json: { ids }, owner, ...wordsOr(UNCONFIRMED) };
-    const { ok, deleted, failed } = await request<Partial<TrashOutcome> & { ok?: boolean }>(
-      '/api/desktop-storage/delete',
-      options,
-    );
+    const {
+      ok,
+      deleted,
+      withoutFile = [],
+      failed,
+    } = await request<Partial<TrashOutcome> & { ok?: boolean }>('/api/desktop-storage/delete', options);
     if (!ok || !Array.isArray(deleted) || !Array.isArray(failed)) throw new Failure(UNCONFIRMED);
     for (const id of deleted) this.errors.delete(id);
     for (const { id, error = '' } of failed) {
@@ -108,9 +110,11 @@ export class LocalFiles {
       this.errors.set(id, error);
     }
     if (deleted.length) announceLibraryChange();
-    if (!failed.length) return `已删除 ${deleted.length} 份，文件已移入回收站。`;
-    const { summary, groups } = failureList({ deleted, failed }, 'trash', this.assets ?? []);
-    return groups.some(({ inUse }) => inUse) ? `${summary}如仍要删除，请到“作品中心”确认。` : summary;
+    const outcome = { deleted, withoutFile, failed };
+    if (!failed.length) return deletedText(outcome);
+    const { summary } = failureList(outcome, 'trash', this.assets ?? []);
+    // A refusal with a code is one that the user can overrule there.
+    return failed.some(({ code }) => code) ? `${summary}如仍要删除，请到“作品中心”确认。` : summary;
   }
 
   async remove(files: readonly Work[]): Promise<void> {
