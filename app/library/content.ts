@@ -7,6 +7,7 @@ import { readRange } from '../rules/http-range.ts';
 import { own } from '../rules/records.ts';
 import type { AssetVersion, Catalog, LibraryAsset } from './asset.ts';
 import type { MediaLibrary } from './media-library.ts';
+import type { SeenFolders } from './project-places.ts';
 import { isMissing } from '../disk/record-file.ts';
 import { safeName } from './storage.ts';
 
@@ -26,6 +27,7 @@ export async function storedFile(
   asset: LibraryAsset,
   version: number = asset.version,
   catalog?: Readonly<Catalog>,
+  folders?: SeenFolders,
 ): Promise<StoredFile> {
   const record = versionOf(asset, version);
   if (!record?.relative) throw new Failure('该版本没有文件', { status: 404 });
@@ -33,7 +35,7 @@ export async function storedFile(
     if (!isMissing(error)) throw error;
     throw new Failure('本地文件已移动或删除，请从原文件重新导入', { status: 404, code: 'file_missing' });
   };
-  const path = await library.resolveRecord(owner, record, asset, catalog).catch(explainMissing);
+  const path = await library.resolveRecord(owner, record, asset, catalog, folders).catch(explainMissing);
   const entry = await lstat(path).catch(explainMissing);
   if (!entry.isFile() || entry.size !== record.size) throw new Failure('本地文件不完整，请从原文件重新导入', { status: 409 });
   return { path, record, modifiedMs: entry.mtimeMs };
@@ -50,10 +52,12 @@ export async function lostAssets(
 ): Promise<{ deleted: string[]; missing: string[] }> {
   const catalog = await library.snapshot(owner);
   const removed = new Set(catalog.removed);
+  const folders: SeenFolders = new Map();
   const asked = Array.isArray(ids) ? ids.filter(id => typeof id === 'string') : [];
   const isThere = async (id: string) => {
     const asset = own(catalog.assets, id);
-    return asset !== undefined && (await storedFile(library, owner, asset, asset.version, catalog).then(Boolean, () => false));
+    if (!asset) return false;
+    return storedFile(library, owner, asset, asset.version, catalog, folders).then(Boolean, () => false);
   };
   const missing = await Promise.all(asked.map(async id => (removed.has(id) || (await isThere(id)) ? [] : [id])));
   library.assertOwner(owner);

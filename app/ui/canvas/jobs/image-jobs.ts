@@ -95,7 +95,8 @@ async function uploadReference(file: Blob | undefined, name: string): Promise<st
 }
 
 export interface ImageJobs extends Watchers<CanvasImageJob> {
-  start(node: CanvasNode, settings: ImageGenerationConfig): Promise<void>;
+  /** Orders what the card says now. `checkPrice` may take a while, and throws if nothing may be ordered. */
+  start(node: CanvasNode, settings: ImageGenerationConfig, checkPrice: () => Promise<void>): Promise<void>;
 }
 
 export function createCanvasGeneration(api: GenerationApi): ImageJobs {
@@ -103,7 +104,7 @@ export function createCanvasGeneration(api: GenerationApi): ImageJobs {
   const copyImages = createImageCopies(store);
   const watchers = createWatchers(api, 'imageJobs', watch => follow(watch, copyImages));
 
-  async function start(node: CanvasNode, settings: ImageGenerationConfig): Promise<void> {
+  async function start(node: CanvasNode, settings: ImageGenerationConfig, checkPrice: () => Promise<void>): Promise<void> {
     api.assertProject();
     const { board } = store;
     if (!board) return;
@@ -134,6 +135,7 @@ export function createCanvasGeneration(api: GenerationApi): ImageJobs {
       steps: STEPS,
       resolution,
     };
+    await checkPrice();
     if (reference) request.referenceImage = await uploadReference(await store.loadMedia(reference), reference.name);
     const images = Array.from({ length: count }, (_, index) => ({
       owner: store.owner,

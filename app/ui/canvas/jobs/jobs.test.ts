@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { CanvasBoard, CanvasJob, CanvasVideoItem } from '../board/document.ts';
+import type { CanvasBoard, CanvasJob, CanvasNode, CanvasVideoItem } from '../board/document.ts';
 import type { BoardStore } from '../board/store.ts';
 import { createJobs } from './index.ts';
 
@@ -11,7 +11,8 @@ const JOB = { id: 'j', nodeId: 'n', x: 0, y: 0, model: '', status: 'queued', mes
 async function resume(lists: object, save = async () => {}) {
   vi.useFakeTimers();
   const board = lists as CanvasBoard;
-  const store = { board, owner: '兰', holds: () => true, markChanged() {}, save } as unknown as BoardStore;
+  const node = (id: string) => board.nodes.find(one => one.id === id);
+  const store = { board, owner: '兰', holds: () => true, markChanged() {}, save, node } as unknown as BoardStore;
   const apply = vi.fn();
   const jobs = createJobs({ store, apply, assertProject() {}, busy: () => false, redraw() {}, toast() {} });
   jobs.resume();
@@ -37,6 +38,17 @@ test.each<[number, object, Partial<CanvasJob>, boolean]>([
   const { jobs, apply } = await resume({ imageJobs: [job] });
   expect(job).toMatchObject(expected);
   expect([jobs.holdsUpRestart(), apply.mock.calls]).toEqual([holdsUpRestart, []]);
+});
+
+test('an order has the words that the card had when its button was pressed', async () => {
+  answer(200, { status: 'completed' });
+  const card = { id: 'n', type: 'image', prompt: '一盏灯' } as CanvasNode;
+  const board: Partial<CanvasBoard> = { projectId: 'p', nodes: [card], edges: [] };
+  const { jobs } = await resume(board);
+  vi.useRealTimers();
+  const typeOn = async () => void (card.prompt += '，改成');
+  await jobs.images.start(card, { configured: true, sizes: { '1:1': '1024x1024' } }, typeOn);
+  expect(board.imageJobs?.[0]?.request.prompt).toBe('一盏灯');
 });
 
 const HOUR = 3_600_000;

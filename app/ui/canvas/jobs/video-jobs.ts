@@ -222,7 +222,8 @@ export interface VideoJobs extends Watchers<CanvasVideoJob> {
   /** True while the job is running, unless the next video's order is lost: the search for a lost order may never end. */
   isUnderWay(job: CanvasVideoJob): boolean;
   catalog(): Promise<VideoServiceModel[]>;
-  start(node: CanvasNode): Promise<void>;
+  /** Orders what the card says now. `checkPrice` may take a while, and throws if nothing may be ordered. */
+  start(node: CanvasNode, checkPrice: () => Promise<void>): Promise<void>;
 }
 
 export function createCanvasVideo(api: GenerationApi): VideoJobs {
@@ -238,7 +239,7 @@ export function createCanvasVideo(api: GenerationApi): VideoJobs {
     }
   });
 
-  async function start(node: CanvasNode): Promise<void> {
+  async function start(node: CanvasNode, checkPrice: () => Promise<void>): Promise<void> {
     api.assertProject();
     const { board, owner } = store;
     if (!board) return;
@@ -253,6 +254,7 @@ export function createCanvasVideo(api: GenerationApi): VideoJobs {
     const count = checkedCount(board, node, { count: '生成数量须为 1–4 段', full: '画布节点已达上限，请先整理画布' });
     const { model = '', ratio = '', videoResolution: resolution = '', x, y } = node;
     const settings = { model, duration: Number(node.duration), ratio, resolution, retries: 0 };
+    await checkPrice();
     checkReferences(
       validateVideoSettings(settings, await catalog()),
       inputs.filter(({ type }) => isMediaType(type)),

@@ -122,7 +122,7 @@ export function generationButton(
   return mode === 'image' ? { label: '生成图片', disabled: false } : { label: '此类型暂未接入', disabled: true };
 }
 
-/** What the card's generation costs, if that is known and the account pays for it here. */
+/** What the card's generation costs here, if that is known. The user's own image service bills its pictures itself. */
 export function priceOf(node: CanvasNode, catalogs: Catalogs): number | undefined {
   const { duration = 0, ratio = '', videoResolution: resolution = '', count = 1 } = node;
   const model = usableModel(node, catalogs);
@@ -131,7 +131,8 @@ export function priceOf(node: CanvasNode, catalogs: Catalogs): number | undefine
     return typeof price === 'number' ? price * count : undefined;
   }
   const settings = catalogs.imageSettings;
-  if (modeOf(node) !== 'image' || !settings || settings.source === 'custom') return undefined;
+  if (modeOf(node) !== 'image' || !settings) return undefined;
+  if (settings.source === 'custom') return 0;
   return (tierOf(node, catalogs)?.price ?? settings.price ?? 0) * count;
 }
 
@@ -150,8 +151,8 @@ function imageNote(node: CanvasNode, catalogs: Catalogs): string {
   const settings = catalogs.imageSettings;
   if (catalogs.imageFailed) return '生图配置读取失败，点击这里重试。';
   if (!settings?.configured) return settings ? '图片生成尚未配置，请检查 API 设置。' : '正在检查生图配置…';
-  const price = priceOf(node, catalogs);
-  return price === undefined ? '使用已配置的生图 API，结果自动保存到画布。' : `${estimate(price)}生成结果自动保存到画布。`;
+  if (settings.source === 'custom') return '使用已配置的生图 API，结果自动保存到画布。';
+  return `${estimate(priceOf(node, catalogs) ?? 0)}生成结果自动保存到画布。`;
 }
 
 export function generationNote(node: CanvasNode, catalogs: Catalogs, job: CanvasJob | undefined): string {

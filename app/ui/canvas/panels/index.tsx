@@ -80,23 +80,21 @@ export function createCanvasPanels(host: CanvasPanelHost): CanvasPanels {
 
   async function generate(node: CanvasNode): Promise<void> {
     if (jobs.isGenerating(node)) throw new Failure('当前节点正在生成，请等待完成');
-    const shownPrice = priceOf(node, catalogs);
-    const order = (start: () => Promise<void>) => {
-      const startAtShownPrice = async () => {
-        await catalogs.refresh(modeOf(node));
-        const price = priceOf(node, catalogs) ?? 0;
-        if (shownPrice !== undefined && price > shownPrice)
-          throw new Failure(`价格刚刚调整为 ¥${price.toFixed(2)}，尚未提交。如需继续，请再次点击生成。`);
-        await start();
-      };
-      // Don't wait for the order: while its references are being uploaded, the board takes input.
-      void jobs.order(node, startAtShownPrice).catch(host.report);
+    const pressed = { ...node };
+    const shownPrice = priceOf(pressed, catalogs);
+    const checkPrice = async () => {
+      await catalogs.refresh(modeOf(pressed));
+      const price = priceOf(pressed, catalogs) ?? 0;
+      if (shownPrice !== undefined && price > shownPrice)
+        throw new Failure(`价格刚刚调整为 ¥${price.toFixed(2)}，尚未提交。如需继续，请再次点击生成。`);
     };
-    if (modeOf(node) === 'video') order(() => jobs.videos.start(node));
+    // Don't wait for the order: while its references are being uploaded, the board takes input.
+    const order = (start: () => Promise<void>) => void jobs.order(node, start).catch(host.report);
+    if (modeOf(node) === 'video') order(() => jobs.videos.start(node, checkPrice));
     if (modeOf(node) !== 'image') return;
     if (!catalogs.imageSettings) await catalogs.loadModels();
     if (!catalogs.imageSettings?.configured) throw new Failure('图片生成服务暂不可用，请联系管理员或稍后重试');
-    order(() => jobs.images.start(node, catalogs.imageSettings ?? {}));
+    order(() => jobs.images.start(node, catalogs.imageSettings ?? {}, checkPrice));
   }
 
   function edit(node: CanvasNode, control = 'nodePrompt'): void {
