@@ -1,5 +1,5 @@
 import sharp from 'sharp';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { withUprightPhoto } from './upright-photos.ts';
 
 const ORIGIN = 'https://cloud.test';
@@ -48,6 +48,24 @@ it.each([
   const stored = new Uint8Array(await make());
   const { isSame, file } = await upload(stored, type);
   expect([isSame, new Uint8Array(await file.arrayBuffer())]).toEqual([true, stored]);
+});
+
+it('sends a huge photo upright, but smaller', async () => {
+  const stored = await sharp({ create: { width: 8192, height: 4, channels: 3, background: 'red' } })
+    .withMetadata({ orientation: 6 })
+    .jpeg()
+    .toBuffer();
+  const { width, height } = await sharp(await (await upload(new Uint8Array(stored), 'image/jpeg')).file.arrayBuffer()).metadata();
+  expect([width, height]).toEqual([2, 4096]);
+});
+
+it('sends a photo as it is if the photos before it have taken too long', async () => {
+  const stored = new Uint8Array(await picture(6).jpeg().toBuffer());
+  let time = Date.now();
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => (time += 30_000));
+  const { isSame } = await upload(stored, 'image/jpeg');
+  clock.mockRestore();
+  expect(isSame).toBe(true);
 });
 
 it('reads only the beginning of a large upload', async () => {

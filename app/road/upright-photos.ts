@@ -10,8 +10,11 @@ const HEAD_BYTES = 1 << 20;
 /** The video page encodes its pictures with the same quality. */
 const JPEG_QUALITY = 92;
 
-/** Pages wait 45 s or longer for an upload. A huge photo that needs more time than this is sent as it is. */
-const DRAWING_SECONDS = 20;
+/** No generated picture is larger than this. Drawing a huge photo smaller takes two seconds instead of twenty. */
+const LONGEST_SIDE = 4096;
+
+/** Pages wait 45 s or longer for an upload. A photo that isn't upright after this time is sent as it is. */
+const PATIENCE_MS = 20_000;
 
 /** Large photos take much memory, so only one is drawn at a time. */
 const oneAtATime = serial();
@@ -37,12 +40,15 @@ async function isTurned(photo: Uint8Array): Promise<boolean> {
   return orientation !== 1 && format !== 'webp';
 }
 
-async function drawUpright(photo: File): Promise<File> {
+async function drawUpright(photo: File, deadline: number): Promise<File> {
+  const seconds = Math.floor((deadline - Date.now()) / 1000);
+  if (seconds < 1) throw new Error('The photos before this one have taken too long');
   const sharp = await loadSharp();
   // Some phones write small faults into their files. Browsers show these photos all the same.
   const picture = sharp(await photo.arrayBuffer(), { failOn: 'error' })
-    .timeout({ seconds: DRAWING_SECONDS })
-    .autoOrient();
+    .timeout({ seconds })
+    .autoOrient()
+    .resize({ width: LONGEST_SIDE, height: LONGEST_SIDE, fit: 'inside', withoutEnlargement: true });
   // Without its profile, a photo in the wide colours of a phone would look pale.
   const upright = await picture.keepExif().keepIccProfile().jpeg({ quality: JPEG_QUALITY, force: false }).toBuffer();
   return new File([new Uint8Array(upright)], photo.name, { type: photo.type });
@@ -51,18 +57,19 @@ async function drawUpright(photo: File): Promise<File> {
 /** Returns the request to send: the same one if it uploads no turned photo. */
 export async function withUprightPhoto(request: Request, origin: string): Promise<Request> {
   if (urlOf(request).origin !== origin || !inClass(request, 'imageUpload')) return request;
+  const deadline = Date.now() + PATIENCE_MS;
   try {
     const head = await headOf(request);
     const start = head.indexOf('\r\n\r\n', head.indexOf('name="file"')) + 4;
     if (!(await isTurned(head.subarray(start)))) return request;
     const form = await request.clone().formData();
-    form.set('file', await oneAtATime(() => drawUpright(form.get('file') as File)));
+    form.set('file', await oneAtATime(() => drawUpright(form.get('file') as File, deadline)));
     const headers = new Headers(request.headers);
     // The new form has another boundary and length.
     for (const name of ['content-type', 'content-length']) headers.delete(name);
     return copyRequest(request, { headers, body: form });
   } catch {
-    // A picture that can't be read here is sent as it is. The cloud says what is wrong with it.
+    // A picture that can't be read here is sent as it is, too. The cloud says what is wrong with it.
     return request;
   }
 }
