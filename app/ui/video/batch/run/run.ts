@@ -55,7 +55,8 @@ import { BatchSubmitPreview } from './submit-preview.ts';
 const USUAL_CONCURRENCY = 2;
 const OBSTACLES: Record<Exclude<Obstacle, 'busy'>, string> = {
   line: '暂时连不上云端；恢复后自动继续，无需操作。',
-  account: '登录已失效，本批已暂停。请重新登录，再打开批量挂机点击继续；未提交的分镜保持原样。',
+  // This text stays until the run continues, so it must still be true after the user has signed in again.
+  account: '本批因登录失效而暂停。重新登录后点击继续；未提交的分镜保持原样。',
   balance: '余额不足，本批已暂停。请充值后点击继续；未提交的分镜保持原样。',
   update: '新版已要求升级，本批已暂停。请完成更新后点击继续；未提交的分镜保持原样。',
 };
