@@ -17,7 +17,7 @@ export const COUNTS = ['1', '2', '3', '4'];
 export const STEPS = { '4': '快速', '6': '标准', '8': '精细' };
 
 /** How long the button shows that it has taken an order. A press in this time is meant for the same order. */
-const ORDERED_MS = 1_500;
+const ORDERED_MS = 3_000;
 
 interface ComposerOptions {
   session: Session;
@@ -52,8 +52,9 @@ export class Composer {
   readonly slot = new ReferenceSlot({ timedOut: '参考图上传超时，请重新选择', failed: UPLOAD_FAILED }, () =>
     this.referenceChanged(),
   );
-  /** True for a moment after each order. */
+  /** True for a moment after each order, but only until the user changes something. */
   justOrdered = false;
+  private orderedTimer = 0;
   /** The project that the draft belongs to; null outside a project. */
   private scope: { owner: string; projectId: string } | null = null;
   private readonly session: Session;
@@ -83,6 +84,7 @@ export class Composer {
   }
 
   private edited(): void {
+    this.justOrdered = false;
     this.saveImageProjectDraft();
     this.session.redraw('composer');
   }
@@ -195,9 +197,11 @@ export class Composer {
     return entries;
   }
 
-  private showOrdered(): void {
+  /** Locks the button for a moment. Each press in that time locks it again, so somebody who keeps pressing pays once. */
+  showOrdered(): void {
     this.justOrdered = true;
-    setTimeout(() => {
+    clearTimeout(this.orderedTimer);
+    this.orderedTimer = window.setTimeout(() => {
       this.justOrdered = false;
       this.session.redraw('composer');
     }, ORDERED_MS);

@@ -212,6 +212,7 @@ function Generate({ session, settings, composer, batch, lock }: ComposerViewProp
       busy={lock.held}
       disabled={!possible}
       title={composer.blockingError || undefined}
+      onClickCapture={() => composer.justOrdered && composer.showOrdered()}
       {...pressedOnce(() => composer.generateImages())}
     >
       {isOrdered ? '已提交' : lock.held ? '正在提交…' : label}
