@@ -90,6 +90,7 @@ const KNOWN_MESSAGES = new Map<string, readonly [reasonCode: string, hint: strin
   ],
   ['账号已切换', ['account_changed', '登录账号已切换，请回到原账号后重试']],
   ['登录账号已变化，请重新打开本地文件', ['account_changed', '登录账号已切换，请回到原账号后重试']],
+  ['未能确认登录，请重新登录后重试', ['account_changed', '未能确认登录，请重新登录后重试']],
   ['该版本没有文件', ['reference_version_missing', '引用版本没有本地文件，请重新选择对应素材']],
   ['本地文件已移动或删除，请从原文件重新导入', ['reference_file_missing', '本地文件无法找到，请检查保存位置或重新添加原文件']],
   ['本地文件不完整，请从原文件重新导入', ['reference_file_incomplete', '本地文件不完整，请重新添加原文件']],

@@ -211,7 +211,9 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   }
 
   assertOwner(owner: string): void {
-    if (!owner || owner !== this.getOwner()) throw new Failure('登录账号已变化，请重新打开本地文件', { status: 401 });
+    const current = this.getOwner();
+    if (owner && owner === current) return;
+    throw new Failure(current ? '登录账号已变化，请重新打开本地文件' : '未能确认登录，请重新登录后重试', { status: 401 });
   }
 
   async resolve(owner: string, relative: string, seen?: SeenFolders): Promise<string> {
