@@ -38,9 +38,14 @@ const ONLY_FIXED: ConfirmOptions = {
 const hasOnlyFixedText = () =>
   !exportPrompt() && !composer.images.length && !composer.referenceMedia.length && currentFixedPrompt().trim() !== '';
 
+/** Whoever works with the fixed text alone is asked only once, until they order with a prompt again. */
+let agreedToOnlyFixed = false;
+
 export async function handleGenerateClick(): Promise<void> {
   try {
-    if (hasOnlyFixedText() && !(await siteConfirm(ONLY_FIXED))) return;
+    const isOnlyFixed = hasOnlyFixedText();
+    if (isOnlyFixed && !agreedToOnlyFixed && !(await siteConfirm(ONLY_FIXED))) return;
+    agreedToOnlyFixed = isOnlyFixed;
     await generate();
   } catch (error) {
     submissionQueue.set({ isGenerating: false });
