@@ -3,7 +3,8 @@
 // - If the cloud accepts other shots in that time, the fault lies with this shot, its model or one of its references. It fails.
 //   But if it accepts a shot that it refused before, it was only busy, and the twelve minutes begin again.
 // - If the cloud accepts none, it is probably busy, and the shots go on waiting. But it may still accept the backup model, so one
-//   shot is given up. As soon as the backup model's order is accepted, the other shots follow.
+//   shot is given up. As soon as the backup model's order is accepted, the other shots follow. Without a backup model, one shot
+//   fails after an hour, because the fault may lie with the last shots of a run: the user can change them only after that.
 import { factsOf } from '../../failure.ts';
 import { waitForCloud } from './obstacles.ts';
 
@@ -30,7 +31,7 @@ interface Refusals {
   lastedMs: number;
   /** Whether the cloud has accepted other shots in this time. */
   othersPass: boolean;
-  /** After how long a shot is given up for the backup model, if the cloud accepts no other. */
+  /** After how long a shot is given up for the backup model, if the cloud accepts none. */
   busyPatienceMs: number;
   /** For a shot: what was refused, as the user knows it, and whether a backup model could make the shot. */
   what?: string;
@@ -43,7 +44,7 @@ const ANY = '';
 
 const RETRY_MS = 45_000;
 const PATIENCE_MS = 12 * 60_000;
-/** The backup model was probably refused, too. So after twelve minutes, the next shot is given up only after an hour. */
+/** While the cloud accepts nothing, each further shot is given up only after this many times as long: an hour, five hours … */
 const BUSY_FACTOR = 5;
 /** A pause, a sleeping computer or a changed clock may lie between two refusals. So the time between them counts only up to this. */
 const LONGEST_GAP_MS = 2 * 60_000;
@@ -87,14 +88,10 @@ export const wasJustRefused = (place: Place): boolean => wasRefused(place) && Ma
 
 /** Tells the user what the cloud has refused, and what happens next. */
 export function refusalNotice(place: Place): string {
-  const { what = '', hasBackup, othersPass } = refused.get(nameOf(place)) ?? {};
+  const { what = '', hasBackup } = refused.get(nameOf(place)) ?? {};
   if (!what) return '';
-  const end = hasBackup
-    ? '；一直不行时改用备用模型。'
-    : othersPass
-      ? '；满 12 分钟仍不行，这一镜就算失败。'
-      : '，直到受理；也可暂停后修改。';
-  return `云端暂未受理${what}，稍后自动重试${end}`;
+  const end = hasBackup ? '改用备用模型' : '这一镜算失败，可修改后重试';
+  return `云端暂未受理${what}，稍后自动重试；一直不行时${end}。`;
 }
 
 /** The cloud may answer by now, so only the error shows that it was too busy for the shot or for one of its references. */
@@ -128,7 +125,8 @@ export function mayTryAgain(shot: Shot, error: unknown): boolean {
   ofShot.hasBackup = !reference && window.DaveduBatchRunner?.hasBackup(shot) === true;
 
   const isAtFault = [ofShot, ofPart].some(({ othersPass, lastedMs }) => othersPass && lastedMs > PATIENCE_MS);
-  if (isAtFault || (ofShot.hasBackup && ofPart.lastedMs > ofPart.busyPatienceMs)) {
+  const busyPatienceMs = ofPart.busyPatienceMs * (ofShot.hasBackup ? 1 : BUSY_FACTOR);
+  if (isAtFault || ofPart.lastedMs > busyPatienceMs) {
     if (!isAtFault) ofPart.busyPatienceMs *= BUSY_FACTOR;
     // The backup model gets tries of its own.
     refused.delete(place);

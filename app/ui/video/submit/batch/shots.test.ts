@@ -326,7 +326,7 @@ test('a shot that the cloud was too busy for is sent once, although another page
 
 test.each([
   { hasBackup: true, givenUp: 2, what: 'two of them are given up for the backup model' },
-  { hasBackup: false, givenUp: 0, what: 'all of them wait, because there is no backup model' },
+  { hasBackup: false, givenUp: 1, what: 'one of them fails, because the fault may lie with it' },
 ])('if the cloud accepts no shot for two hours, $what', async ({ hasBackup, givenUp }) => {
   const world = await createWorld();
   const page = await openPage(world);
