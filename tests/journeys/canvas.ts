@@ -59,6 +59,7 @@ async function link(app: App, page: Frame, from: string, to: string): Promise<vo
 }
 
 async function generate(app: App, page: Frame): Promise<void> {
+  const ownService = app.cloud.arm('image.config', { settings: { source: 'custom' } });
   await app.page.keyboard.press('t');
   await app.page.keyboard.sendCharacter(TEXT);
   const field = `${WORDS} textarea`;
@@ -72,7 +73,12 @@ async function generate(app: App, page: Frame): Promise<void> {
   await act(page, 'image', '#toolBar');
   await link(app, page, WORDS, PICTURE);
   await says(page, '#inspectorRefs', '文本1');
+  await says(page, '#generationNote', '使用已配置的生图 API');
+  ownService.disarm();
+  await act(page, 'generate-image');
+  await says(page, '.toast', '尚未提交');
   await says(page, '#generationNote', '预计 ¥');
+  assert.equal(app.cloud.log.find(CREATE).length, 0);
 
   // The answer is held back until a drag is under way.
   await page.evaluate(() => {

@@ -157,7 +157,7 @@ export function createCanvasPanels(host: CanvasPanelHost): CanvasPanels {
 
   window.addEventListener('resize', position);
   const refreshPrices = async () => {
-    for (const mode of ['image', 'video'] as const) await catalogs.refresh(mode);
+    await Promise.all([catalogs.refresh('image'), catalogs.refresh('video')]);
   };
   poll(refreshPrices, { everyMs: PRICES_MS, when: () => catalogs.modelState === 'ready' });
   return { refresh, position, follow: () => onCard(placement.follow), configBody, actions };

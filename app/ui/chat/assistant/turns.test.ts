@@ -88,9 +88,9 @@ it('a changed edit is dropped only if the user agrees', async () => {
 
 it('an image description opens again as the user left it, and nothing is ordered at a higher price than shown', async () => {
   const assistant = assistantWith({ history: [{ id: 't', question: '画', answer: '江面', mode: 'chat', createdAt: 0 }] });
-  const setPrice = (price: number) =>
+  const setPrice = (price: number, source = 'site') =>
     answer.mockImplementation(async () =>
-      Response.json({ settings: { configured: true, sizes: { '1:1': '', '16:9': '' }, price } }),
+      Response.json({ settings: { configured: true, sizes: { '1:1': '', '16:9': '' }, price, source } }),
     );
   const priced = (price: number) => {
     setPrice(price);
@@ -105,6 +105,11 @@ it('an image description opens again as the user left it, and nothing is ordered
   setPrice(0.3);
   await expect(assistant.images.generateImage('t')).rejects.toThrow('价格刚刚调整为 ¥0.3，尚未提交');
   expect([assistant.images.editor?.price, assistant.doc.value.history?.[0]?.image]).toEqual([0.3, undefined]);
+
+  setPrice(0.3, 'custom');
+  await assistant.images.imageEditor('t');
+  setPrice(0.3);
+  await expect(assistant.images.generateImage('t')).rejects.toThrow('价格刚刚调整为 ¥0.3，尚未提交');
 });
 
 it('a message with a missing file is not sent, and the file is removed from it', async () => {
@@ -133,7 +138,7 @@ it.each([
   [{ status: 200, body: { status: 'other' } }, 'processing'],
   [{ status: 200, body: { status: 'completed', images: [{ dataUrl: 'https://elsewhere.test/x' }] } }, 'processing'],
 ])('when an image order gets the reply %j, the status of its job is %s', async ({ status, body }, expected) => {
-  answer.mockResolvedValue(Response.json(body, { status }));
+  answer.mockResolvedValue(Response.json(body, { status })).mockResolvedValueOnce(Response.json({ settings: {} }));
   const { images, doc } = assistantWith({ history: [{ id: 't', question: '画', answer: '好', mode: 'chat', createdAt: 0 }] });
   images.editor = { turnId: 't', prompt: '江面', ratio: '1:1', ratios: [], resolution: '1k', model: '' };
   await expect(images.generateImage('t')).rejects.toThrow();

@@ -115,7 +115,7 @@ export class ReplyImages {
   /** Throws if the price has gone up since the editor was opened, and shows the new one. */
   private async checkPrice(): Promise<void> {
     const { host, editor } = this;
-    if (editor?.price === undefined) return;
+    if (!editor) return;
     // A second click must do nothing. A redraw would close the editor, so `busy` isn't shown.
     host.busy = true;
     const settings = await readImageConfig(this.requestOptions).finally(() => {
@@ -123,7 +123,8 @@ export class ReplyImages {
     });
     host.guard();
     const price = (settings && priceOf(settings, editor.resolution)) ?? 0;
-    if (price <= editor.price) return;
+    // No price is shown for an API of the user's own.
+    if (price <= (editor.price ?? 0)) return;
     editor.price = price;
     host.redraw();
     throw new Failure(`价格刚刚调整为 ¥${price}，尚未提交。如需继续，请再次点击生成。`);
