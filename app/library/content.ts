@@ -4,7 +4,7 @@ import { extname } from 'node:path';
 import { fileBody } from '../road/file-body.ts';
 import { Failure } from '../rules/failure.ts';
 import { readRange } from '../rules/http-range.ts';
-import { own } from '../rules/records.ts';
+import { objectOf, own } from '../rules/records.ts';
 import type { AssetVersion, Catalog, LibraryAsset } from './asset.ts';
 import type { MediaLibrary } from './media-library.ts';
 import type { SeenFolders } from './project-places.ts';
@@ -57,7 +57,9 @@ export async function lostAssets(
   const isThere = async (id: string) => {
     const asset = own(catalog.assets, id);
     if (!asset) return false;
-    return storedFile(library, owner, asset, asset.version, catalog, folders).then(Boolean, () => false);
+    // A file that another program has changed can't be shown, but it is there.
+    const isChanged = (error: unknown) => objectOf(error)['status'] === 409;
+    return storedFile(library, owner, asset, asset.version, catalog, folders).then(Boolean, isChanged);
   };
   const missing = await Promise.all(asked.map(async id => (removed.has(id) || (await isThere(id)) ? [] : [id])));
   library.assertOwner(owner);

@@ -425,6 +425,8 @@ test('assets that a project uses are kept until the user confirms, and the refus
   expect(await readdir(join(folder, 'trash'))).toHaveLength(2);
   expect(await call('GET', '/api/library/assets/a')).toMatchObject({ status: 404 });
   expect(await upload({ id: 'a' })).toMatchObject({ status: 410 });
+  const shownOfD = join(library.accountRoot(owner), '乙/图片');
+  for (const file of await readdir(shownOfD)) await writeFile(join(shownOfD, file), 'edited');
   await rename(inProject(), join(folder, 'away'));
   expect(await call('POST', '/api/library/assets/lost', { ids: ['a', 'b', 'd'] })).toMatchObject({
     value: { deleted: ['a'], missing: ['b'] },

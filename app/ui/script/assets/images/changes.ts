@@ -11,6 +11,7 @@ import { requireDraft } from '../host.ts';
 import { imageIdentity, invalidateCharacterDependents } from './character-reference.ts';
 import { hasImage, IMAGE_FIELDS, imageFields, isComplete, isUnsettled, reviewNotice, setImageFields } from './fields.ts';
 import { type ImageOperation, requireInCatalog } from './operation.ts';
+import { LOSS_TEXTS } from './progress.ts';
 import { checkUpload, writeStaged } from './staged.ts';
 
 const REFERENCE_FIELDS = ['referenceImageKey', 'referenceImageName', 'referenceUploadKey', 'referenceUploadUrl'] as const;
@@ -70,7 +71,9 @@ export async function restorePrevious(operation: ImageOperation, asset: StudioAs
     // The old value belongs to the job of the replaced picture. With it, the next run could bring that picture back.
     asset.imageResetNonce = crypto.randomUUID();
   });
-  operation.host.message(`已恢复上一张图片，两个版本的文件与任务均保留。${notice}`);
+  const loss = operation.lossOf(asset);
+  const files = loss ? `但${LOSS_TEXTS[loss].status}` : '两个版本的文件与任务均保留';
+  operation.host.message(`已恢复上一张图片，${files}。${notice}`);
 }
 
 export async function deleteImage(operation: ImageOperation, asset: StudioAsset): Promise<void> {

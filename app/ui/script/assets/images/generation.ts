@@ -229,7 +229,7 @@ export async function generate(run: ImageRun, chosen: readonly StudioAsset[], re
   const identities = await readIdentities(run, plans);
 
   feedback.note('请确认本次生图数量与费用');
-  const question = { replace, kept: replace && !deleted, keepsFaces: identities.size > 0 };
+  const question = { replace, kept: replace && !chosen.some(run.lossOf), keepsFaces: identities.size > 0 };
   if (!(await confirmRun(plans.length, composer.studioPrice(), question))) return host.message('');
   guard();
 

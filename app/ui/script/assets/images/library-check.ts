@@ -65,7 +65,8 @@ export function createLibraryCheck(host: AssetHost, { scope, guard }: Scopes, { 
     const began = scope();
     const elsewhere = inCloud;
     if (!elsewhere || !library().isLocal()) return;
-    const ids = catalogOf(host).flatMap(asset => {
+    const shown = catalogOf(host).flatMap(asset => (asset.previousImage ? [asset, { ...asset, ...asset.previousImage }] : asset));
+    const ids = shown.flatMap(asset => {
       const result = resultOf(asset);
       const made = result?.localSaved || result?.localSaveState === 'missing' ? result.assetId : undefined;
       return [asset.libraryId, made].filter(id => id && !elsewhere.has(id));

@@ -273,6 +273,9 @@ it('pays for a deleted picture again only if the user asks for that asset, and t
   expect(jobs).toEqual([]);
   await generate(run, [one], true);
   expect([jobs.length, one.libraryId, one.previousImage?.libraryId]).toEqual([1, undefined, 'earlier']);
+  one.previousImage = { libraryId: 'binned' };
+  await restorePrevious(run, one);
+  expect(host.message).toHaveBeenLastCalledWith('已恢复上一张图片，但图片已删除，可重新生成或另选图片。');
 });
 
 it('counts jobs, not uploads', () => {
