@@ -22,10 +22,9 @@ async function deduct(page: Frame, username: string, amount: string): Promise<vo
   await tap(page, '用户', '.phone-bar');
   await tap(page, '扣减', `[data-user="${username}"]`);
   await enter(page, '[name="amount"]', '99999');
-  await enter(page, '[name="note"]', MARKUP);
   await page.tap('#adjustDialog .close');
-
   await tap(page, '取消', '#siteConfirmDialog');
+  await enter(page, '[name="note"]', MARKUP);
   await tap(page, '核对并确认');
   await shows(page, '#adjustDialog', '扣减数量超过当前余额');
   await enter(page, '[name="amount"]', amount);

@@ -114,7 +114,7 @@ export function openAdjustment(phone: PhoneConsole, user: UserAccount, mode: 'ad
     id: 'adjustDialog',
     eyebrow: '用户余额',
     title: mode === 'add' ? '增加余额' : '扣减余额',
-    unsaved: () => form.note !== '',
+    unsaved: () => form.amount !== '' || form.note !== '',
     content: () => (
       <form onSubmit={submitting(check)}>
         <div>
