@@ -1,6 +1,6 @@
 // "本地文件": the plain list of the account's files on this computer.
 import type { VNode } from 'preact';
-import { useLayoutEffect, useRef } from 'preact/hooks';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { onPageEvent } from '../../../../rules/events.ts';
 import { Button, type ButtonProps } from '../../../kit/design/button.tsx';
 import { Checkbox } from '../../../kit/design/checkbox.tsx';
@@ -22,13 +22,16 @@ function Action({ files, press, disabled, ...button }: ButtonProps & { files: Lo
 
 function Preview({ asset }: { asset: Work }): VNode | null {
   const player = useRef<HTMLVideoElement>(null);
+  const [isMissing, setMissing] = useState(false);
   useLayoutEffect(() => {
     const element = player.current;
     return () => void (element && unload(element));
   }, []);
   const kind = kindOf(asset);
   if (kind === 'prompt') return null;
-  if (kind === 'image') return <img src={asset.dataUrl} alt={asset.name} loading="lazy" />;
+  // If the file is missing, the browser would show a broken picture.
+  if (kind === 'image' && isMissing) return null;
+  if (kind === 'image') return <img src={asset.dataUrl} alt={asset.name} loading="lazy" onError={() => setMissing(true)} />;
   const media = { ref: player, src: asset.dataUrl, controls: true, preload: 'metadata' } as const;
   return kind === 'video' ? <video {...media} /> : <audio {...media} />;
 }
