@@ -31,7 +31,7 @@ class AssetInUse extends Failure {
 
 class OutOfReach extends Failure {
   constructor() {
-    super('找不到文件原来的文件夹，磁盘可能未连接', { status: 404, code: 'folder_missing' });
+    super('找不到文件，它可能在未连接的磁盘上', { status: 404, code: 'folder_missing' });
   }
 }
 
@@ -196,13 +196,13 @@ export interface TrashOutcome {
 }
 
 /**
- * Whether a missing file may come back, because the whole folder of its project is missing: its disk may not be connected. The program
- * may have made a new folder in that place since.
+ * Whether a missing file of this project may come back. That is so if the project's whole folder is missing, or once was: its disk may
+ * not be connected.
  */
-async function isOutOfReach(library: MediaLibrary, owner: string, record: AssetVersion, seen: SeenFolders): Promise<boolean> {
-  const project = own((await library.snapshot(owner)).projects, record.storageProjectId ?? '');
+async function isOutOfReach(library: MediaLibrary, owner: string, projectId: string, seen: SeenFolders): Promise<boolean> {
+  const project = own((await library.snapshot(owner)).projects, projectId);
   if (!project) return false;
-  if (project.remadeAt && record.updatedAt < project.remadeAt) return true;
+  if (project.wasRemade) return true;
   const folder = await library.projectFolder(owner, project, seen).catch(error => {
     if (!isMissing(error)) throw error;
   });
@@ -225,7 +225,7 @@ async function findFiles(
   for (const relative of storedPaths(asset)) {
     const path = await managedFile(library, owner, asset, relative, { optional: true, seen });
     if (path) found.paths.push(path);
-    else found.unreachable ||= await isOutOfReach(library, owner, recordOf(asset, relative), seen);
+    else found.unreachable ||= await isOutOfReach(library, owner, recordOf(asset, relative).storageProjectId ?? '', seen);
   }
   return found;
 }

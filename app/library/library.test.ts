@@ -451,6 +451,8 @@ test.each<[string, () => Promise<unknown>]>([
   await rm(inProject(), { recursive: true, force: true });
   await rename(away, inProject());
   expect((await call('GET', '/api/library/assets/a/content'))?.value).toEqual(picture(1).bytes);
+  // The new folder, and what was saved there, may be hidden under the disk.
+  expect(await library.trashAssets(owner, ['b'])).toMatchObject({ deleted: [] });
 });
 
 test('a rename renames the files of all versions and overwrites nothing', async () => {

@@ -89,10 +89,10 @@ export async function ensureProjectFolders(
   const parent = dirname(project.root);
   project.root = await library.projectFolder(owner, project).catch(async error => {
     if (!isMissing(error)) throw error;
-    project.remadeAt = new Date().toISOString();
+    project.wasRemade = true;
     return join(parent, await reserve(library, owner, parent, name));
   });
-  if (!(await isThere(project.root))) project.remadeAt = new Date().toISOString();
+  if (!(await isThere(project.root))) project.wasRemade = true;
   for (const category of CATEGORIES) {
     const path = join(project.root, category);
     await library.assertOrdinaryPath(path);

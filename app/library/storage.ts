@@ -56,8 +56,8 @@ export interface CatalogProject {
   root?: string;
   /** See `folderIdOf`. */
   folderId?: string;
-  /** When a new folder was made because the project's folder was missing. Older files may be on a disk that isn't connected. */
-  remadeAt?: string;
+  /** True if the folder was once missing, and a new one was made. Either of them may be on a disk that isn't connected now. */
+  wasRemade?: true;
   layout?: string;
   removed?: boolean;
 }

@@ -67,7 +67,7 @@ export default {
     await press(page, '#studioGenerateImages');
     await shows(page, '#studioStatus', '所选资产已有图片或正在生成');
     await askToDelete('灯笼');
-    await says(host, QUESTION, '找不到原来的文件夹，磁盘可能未连接');
+    await says(host, QUESTION, '找不到，可能在未连接的磁盘上');
     await pressNamed(host, QUESTION, '取消');
     await closeCenter(app);
     rmSync(disk, { recursive: true });

@@ -47,14 +47,14 @@ export interface TrashCheck {
   /** The number of files that projects use, and the names of these projects. */
   used: number;
   projects: string[];
-  /** The number of files that are missing together with their project's folder. Its disk may not be connected. */
+  /** The number of missing files that may be on a disk that isn't connected. */
   unreachable: number;
 }
 
 /** A warning for the question to the user. */
 export const unreachableNote = ({ unreachable }: TrashCheck): string =>
   unreachable
-    ? `有 ${unreachable} 份文件找不到原来的文件夹，磁盘可能未连接。删除后，即使磁盘重新连接，这里也不再显示它们；磁盘上的文件会保留。`
+    ? `有 ${unreachable} 份文件找不到，可能在未连接的磁盘上。删除后，即使磁盘重新连接，这里也不再显示它们；磁盘上的文件会保留。`
     : '';
 
 /** Changes nothing. */
