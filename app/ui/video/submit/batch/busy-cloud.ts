@@ -4,7 +4,8 @@
 //   But if it accepts a shot that it refused before, it was only busy, and the twelve minutes begin again.
 // - If the cloud accepts none, it is probably busy, and the shots go on waiting. But it may still accept the backup model, so one
 //   shot is given up. As soon as the backup model's order is accepted, the other shots follow. Without a backup model, one shot
-//   fails after an hour, because the fault may lie with the last shots of a run: the user can change them only after that.
+//   fails after an hour and the next after five, because the fault may lie with the last shots of a run after all. The user can
+//   change a shot only when it has failed.
 import { factsOf } from '../../failure.ts';
 import { waitForCloud } from './obstacles.ts';
 
