@@ -197,7 +197,7 @@ export class Composer {
     return entries;
   }
 
-  /** Locks the button for a moment. Each press in that time locks it again, so somebody who keeps pressing pays once. */
+  /** Locks the button for a moment. Each press in that time locks it again, so a user who keeps pressing pays once. */
   showOrdered(): void {
     this.justOrdered = true;
     clearTimeout(this.orderedTimer);

@@ -206,13 +206,13 @@ async function completeSignIn(mode: AuthMode, user: SignedInUser): Promise<void>
 
 /** All open pages keep their content, so after an expired session only the same account may continue. */
 async function renewSession(user: SignedInUser | undefined): Promise<void> {
-  if (user?.username !== signedInName()) {
+  if (user && user.username !== signedInName()) {
     await post('/auth/logout');
     throw new Failure('登录的是另一个账号，请先退出登录');
   }
   form.set({ expired: false });
-  // The account's rights may have changed meanwhile.
-  authState.set({ user });
+  // The account's rights may have changed since the last sign-in.
+  if (user) authState.set({ user });
   // All pages continue as they do after a broken connection.
   eachFrame(window.top ?? window, page => page.dispatchEvent(new Event('online')));
   follower.afterRenewal();

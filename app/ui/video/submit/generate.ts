@@ -38,7 +38,7 @@ const ONLY_FIXED: ConfirmOptions = {
 const hasOnlyFixedText = () =>
   !exportPrompt() && !composer.images.length && !composer.referenceMedia.length && currentFixedPrompt().trim() !== '';
 
-/** Whoever works with the fixed text alone is asked only once, until they order with a prompt again. */
+/** A user who works with the fixed text alone is asked only once, until they order with a prompt again. */
 let agreedToOnlyFixed = false;
 
 export async function handleGenerateClick(): Promise<void> {
