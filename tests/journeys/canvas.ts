@@ -60,6 +60,7 @@ async function link(app: App, page: Frame, from: string, to: string): Promise<vo
 
 async function generate(app: App, page: Frame): Promise<void> {
   const ownService = app.cloud.arm('image.config', { settings: { source: 'custom' } });
+  const slow = app.cloud.arm('hold', { match: { path: '/api/image-generation/config' } });
   await app.page.keyboard.press('t');
   await app.page.keyboard.sendCharacter(TEXT);
   const field = `${WORDS} textarea`;
@@ -73,6 +74,8 @@ async function generate(app: App, page: Frame): Promise<void> {
   await act(page, 'image', '#toolBar');
   await link(app, page, WORDS, PICTURE);
   await says(page, '#inspectorRefs', '文本1');
+  await page.waitForSelector('[data-action="generate-image"]:disabled');
+  slow.release();
   await says(page, '#generationNote', '使用已配置的生图 API');
   ownService.disarm();
   await act(page, 'generate-image');

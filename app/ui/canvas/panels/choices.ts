@@ -119,7 +119,9 @@ export function generationButton(
   const mode = modeOf(node);
   if (generating) return { label: '生成中…', disabled: true };
   if (mode === 'video') return { label: '生成视频', disabled: !usableModel(node, catalogs) };
-  return mode === 'image' ? { label: '生成图片', disabled: false } : { label: '此类型暂未接入', disabled: true };
+  // The price isn't known until the settings are loaded.
+  if (mode === 'image') return { label: '生成图片', disabled: catalogs.modelState === 'loading' };
+  return { label: '此类型暂未接入', disabled: true };
 }
 
 /** What the card's generation costs here, if that is known. The user's own image service bills its pictures itself. */
