@@ -85,5 +85,15 @@ export default {
     await studio.waitForSelector('#studioBatchImport.primary');
     await ordersNothing(app, embedded, goOnThere);
     tell('a document was uploaded and run on the video page while the workbench was half-way, which offers another import');
+
+    await enterProject(app);
+    await uploadDocument(app, workspace, '第二集.json', JSON.stringify(['灯亮了。', '灯灭了。']));
+    await press(workspace, '.site-confirm[open] .btn.primary');
+    await says(workspace, '#batchNotice', '导入 2 个分镜');
+    await runHalfWay(app, workspace);
+    await uploadDocument(app, workspace, '第三集.json', JSON.stringify(['天亮了。']));
+    await press(workspace, '.site-confirm[open] .btn.primary');
+    await workspace.waitForFunction(() => !document.querySelector('#batchShotNote'));
+    tell('the composer shows no shot of a replaced batch, so its button orders none');
   },
 } satisfies Journey;

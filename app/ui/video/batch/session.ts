@@ -33,6 +33,8 @@ export class BatchSession extends Store {
   readonly plans = new PlanCache<PageAsset>();
   /** Whether the batch may stay on in this page after another has replaced it, because the backup model may still be needed. */
   mayFinish: (batch: BatchRecord) => boolean = () => false;
+  /** Called when another batch has replaced this one in this page. */
+  onReplaced: (batch: BatchRecord) => void = () => {};
   private stored: StoredBatch | undefined;
   private revision = 0;
   private warming: object | undefined;
@@ -123,6 +125,7 @@ export class BatchSession extends Store {
     if (next.id !== batch.id && this.controls(batch).running && !this.mayFinish(batch))
       changeControl(batch.owner, batch.id, { running: false });
     stored.replace(next);
+    if (next.id !== batch.id) this.onReplaced(batch);
     this.showAnother();
   }
 

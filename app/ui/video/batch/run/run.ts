@@ -118,6 +118,7 @@ export class BatchRun {
     });
     const isUnsent = ({ status }: { status?: string }) => status === 'queued' || status === 'submitting';
     session.mayFinish = batch => this.isRunning(batch) && !session.attempts(batch).tasks.some(isUnsent);
+    session.onReplaced = batch => this.preview.leave(batch.id);
     cloudAccess.onChange(() => this.handleObstacle());
     onViewChange(shown => void (shown ? readShotsOfOtherPages().catch(() => undefined) : this.letGo()));
   }

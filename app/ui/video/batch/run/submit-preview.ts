@@ -272,6 +272,12 @@ export class BatchSubmitPreview {
     this.tell(shown, '已暂停 · 直接修改素材或提示词，点“开始生成”继续本批', 'paused');
   }
 
+  /** Gives the composer back after the batch was replaced. Otherwise its button would order the old shot that it still shows. */
+  leave(batchId: string): void {
+    const task = this.current?.task;
+    if (task && batchIdOf(task) === batchId && !this.host.eligible(task)) this.clear();
+  }
+
   private interact(): void {
     const task = this.current?.task;
     if (!task || !isQueued(task)) return;
