@@ -264,6 +264,15 @@ test('a page that saves an older copy, or splits the text again, keeps the answe
   expect([first.sync(), Object.keys(first.batch.aiRequests)]).toEqual([false, ['text']]);
 });
 
+test('a request that has failed in one page does not replace the answer that another page has got since', () => {
+  const [first, older] = twoPages([{}]);
+  older.batch.aiRequests['text'] = { requestId: 'r1', failed: true };
+  first.batch.aiRequests['text'] = { requestId: 'r2', result: { content: '始' } };
+  first.save();
+  older.save();
+  expect(storedNow().aiRequests).toEqual(first.batch.aiRequests);
+});
+
 test('completes records of older versions, and keeps one archive copy for each project', () => {
   const write = (record: object) => localStorage.setItem('davedu-batch-v1:demo:p', JSON.stringify(record));
   write({ id: 'hang-old', owner: 'demo', projectId: 'p', shots: [], mode: 'auto', startMarker: '分段', endMarker: '结束' });

@@ -152,8 +152,14 @@ export class StoredBatch {
     }
     const wasUnchanged = JSON.stringify(this.batch) === this.ownText;
     // The answers of a reasoning model are paid for. So whichever batch stays keeps those of both pages.
-    if (other.id === this.batch.id)
-      other.aiRequests = Object.assign(this.batch.aiRequests, { ...other.aiRequests, ...this.batch.aiRequests });
+    if (other.id === this.batch.id) {
+      const { aiRequests } = this.batch;
+      for (const [key, theirs] of Object.entries(other.aiRequests)) {
+        const own = aiRequests[key];
+        if (!own || own.failed || (theirs.result && !own.result)) aiRequests[key] = theirs;
+      }
+      other.aiRequests = aiRequests;
+    }
     const isSubmitted = this.batch.shots.some(shot => taskIdsOf(shot).length);
     // While nothing is submitted, reading or splitting a document again changes the shots, but not the batch's id. If this page
     // then saves a small change, such as another backup model, it must not save its old shots, too.
