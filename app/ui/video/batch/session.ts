@@ -23,6 +23,7 @@ export interface BatchNotice {
 }
 
 const SCOPE_CHANGED = '项目或账号已切换，请重新打开批量挂机';
+const REPLACED = '批次已在另一页面更换，现已显示最新批次';
 const PAGE_LOOK_MS = 50;
 
 export class BatchSession extends Store {
@@ -142,7 +143,7 @@ export class BatchSession extends Store {
 
   private superseded(): never {
     this.showAnother();
-    throw new Failure('批次已在另一页面更换，现已显示最新批次');
+    throw new Failure(REPLACED);
   }
 
   save(): void {
@@ -176,7 +177,11 @@ export class BatchSession extends Store {
   /** Like `sync`, but if another page has replaced the batch, this shows the new one instead of throwing. */
   newest(): BatchRecord {
     const stored = this.requireStored();
-    if (!stored.sync()) this.showAnother();
+    if (!stored.sync()) {
+      this.showAnother();
+      // The last notice was about the other batch.
+      this.say(REPLACED);
+    }
     this.sync();
     return stored.batch;
   }

@@ -5,6 +5,7 @@ import { projectEditor } from '../composer/drafts.ts';
 import { makeGenerationTask } from '../tasks/record.ts';
 import { taskList } from '../tasks/state.ts';
 import { type BatchRecord, freshBatch } from './records/batch.ts';
+import { StoredBatch } from './records/store.ts';
 import { ShotReview } from './review/review.tsx';
 import type { BatchRun } from './run/run.ts';
 import { BatchSession } from './session.ts';
@@ -29,6 +30,15 @@ function openPage(more: Partial<BatchRecord>) {
   session.replace({ ...before, shots: [{ id: 's1', title: '', text: '旧' }], ...more });
   return { session, source: new BatchSource(session) };
 }
+
+test('the notice about a batch goes when another page has replaced the batch', () => {
+  const { session } = openPage({});
+  session.say('第 3 镜已准备好');
+  const fresh = freshBatch('demo', '', session.batch!.settings);
+  new StoredBatch(fresh).replace(fresh);
+  session.newest();
+  expect([session.batch?.id, session.notice.text]).toEqual([fresh.id, '批次已在另一页面更换，现已显示最新批次']);
+});
 
 const REPLACEMENTS: [string, (source: BatchSource) => Promise<void>][] = [
   ['importing another document', source => source.importFiles([new File(['["新"]'], '新.json')])],
