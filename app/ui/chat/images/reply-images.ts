@@ -116,8 +116,9 @@ export class ReplyImages {
   private async checkPrice(): Promise<void> {
     const { host, editor } = this;
     if (!editor) return;
-    // A second click must do nothing. A redraw would close the editor, so `busy` isn't shown.
+    // Show that the assistant is busy: it takes no words now. `render` would also close the editor.
     host.busy = true;
+    host.redraw();
     const settings = await readImageConfig(this.requestOptions).finally(() => {
       host.busy = false;
     });
