@@ -181,7 +181,7 @@ export default {
     tools.tell('the card of a waiting shot was deleted');
 
     cloud.arm('signed-out', { match: POST });
-    await kills.until(async () => (await textOf(page, '#batchNotice')).includes('登录已失效'));
+    await kills.until(async () => (await textOf(page, '#batchNotice')).includes('因登录失效而暂停'));
     await app.signIn('demo');
     page = await enter(app);
     assert.equal(await textOf(page, '#editor'), DRAFT.join(''));
