@@ -37,6 +37,20 @@ export default {
     await press(page, '#studioGenerateImages');
     await press(page, '#siteConfirmDialog button', '开始生图');
     await cardsSay(page, '已保存本地 · 待入库', '已保存本地 · 待入库');
+    const takeDiskAway = async () => {
+      renameSync(disk, drawer);
+      mkdirSync(disk);
+      await app.reload();
+      page = await showAssets(app, 'inn');
+      await cardsSay(page, '找不到图片文件', '找不到图片文件');
+    };
+    const bringDiskBack = () => {
+      rmSync(disk, { recursive: true });
+      renameSync(drawer, disk);
+    };
+    await takeDiskAway();
+    bringDiskBack();
+    await cardsSay(page, '已保存本地 · 待入库', '已保存本地 · 待入库');
     await openCard(page, '沈青梧');
     await press(page, `${DIALOG} footer button`, '存入资产库');
     await shows(page, `${DIALOG} footer`, '已入库');
@@ -59,19 +73,14 @@ export default {
       await pressNamed(host, CENTER, '删除所选');
       await says(host, QUESTION, '其中 1 份文件正在被“临江客栈”使用');
     };
-    renameSync(disk, drawer);
-    mkdirSync(disk);
-    await app.reload();
-    page = await showAssets(app, 'inn');
-    await cardsSay(page, '找不到图片文件', '找不到图片文件');
+    await takeDiskAway();
     await press(page, '#studioGenerateImages');
     await shows(page, '#studioStatus', '所选资产已有图片或正在生成');
     await askToDelete('灯笼');
     await says(host, QUESTION, '找不到，可能在未连接的磁盘上');
     await pressNamed(host, QUESTION, '取消');
     await closeCenter(app);
-    rmSync(disk, { recursive: true });
-    renameSync(drawer, disk);
+    bringDiskBack();
     await cardsSay(page, '已入库', '已保存本地 · 待入库');
     assert.equal(paid(), 2);
     tell('while the disk was away, nothing was paid for; when it came back, the cards showed their pictures again');

@@ -32,6 +32,8 @@ export function createLibraryCheck(host: AssetHost, { scope, guard }: Scopes, { 
   const missing = new Set<string>();
   /** Undefined until the first answer. */
   let lost: Map<string, PictureLoss> | undefined;
+  /** Pictures that came back while the image page took them for missing. It is told only once: it may have another reason. */
+  const cameBack = new Set<string>();
   /** Pictures that only the cloud's library has, so they have no file here. Undefined until the first complete listing. */
   let inCloud: Set<string> | undefined;
   const checks = latestRunOnly();
@@ -83,10 +85,17 @@ export function createLibraryCheck(host: AssetHost, { scope, guard }: Scopes, { 
     ]);
     const [before, isFirst] = [lost ?? new Map<string, PictureLoss>(), !lost];
     lost = found;
-    if (JSON.stringify([...found]) === JSON.stringify([...before])) return;
+    const back = shown.flatMap(asset => {
+      const { localSaveState, assetId } = resultOf(asset) ?? {};
+      const isBack = localSaveState === 'missing' && assetId && !found.has(assetId) && !cameBack.has(assetId);
+      return isBack ? assetId : [];
+    });
+    for (const id of back) cameBack.add(id);
+    for (const id of found.keys()) cameBack.delete(id);
+    if (!back.length && JSON.stringify([...found]) === JSON.stringify([...before])) return;
     host.render();
     // The image page, too, has to look for its files again.
-    if (!isFirst) library().changed();
+    if (!isFirst || back.length) library().changed();
   }
   const files = poll(checkFiles, { everyMs: FILES_MS, when: () => host.view.step === 'assets' && checked !== '' });
 
