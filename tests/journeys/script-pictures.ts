@@ -60,7 +60,7 @@ export default {
     await host.waitForSelector('#localFiles .local-file');
     await pressNamed(host, '#localFiles', '全部删除');
     await pressNamed(host, QUESTION, '移入回收站');
-    await says(host, '#localFiles', '1 份文件未移入回收站。仍被“临江客栈”项目使用。');
+    await says(host, '#localFiles', '已删除 0 份；1 份未删除，仍保留在列表中，可重试。仍被“临江客栈”项目使用。');
     await pressNamed(host, '#localFiles', '关闭');
     tell('the list of local files kept the picture, and named the project that uses it');
 

@@ -112,9 +112,10 @@ export class LocalFiles {
     if (deleted.length) announceLibraryChange();
     const outcome = { deleted, withoutFile, failed };
     if (!failed.length) return deletedText(outcome);
-    const { summary } = failureList(outcome, 'trash', this.assets ?? []);
+    const reasons = failureList(outcome, 'trash', this.assets ?? []).groups.map(({ reason }) => `${reason}。`);
     // A refusal with a code is one that the user can overrule there.
-    return failed.some(({ code }) => code) ? `${summary}如仍要删除，请到“作品中心”确认。` : summary;
+    if (failed.some(({ code }) => code)) reasons.push('如仍要删除，请到“作品中心”确认。');
+    return `已删除 ${deleted.length} 份；${failed.length} 份未删除，仍保留在列表中，可重试。${reasons.join('')}`;
   }
 
   async remove(files: readonly Work[]): Promise<void> {
