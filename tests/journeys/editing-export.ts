@@ -78,6 +78,7 @@ function installFaults(page: Frame): Promise<void> {
 
 export default {
   title: 'The preview plays across cuts; a cancelled or failed export keeps the finished episodes and leaves nothing else',
+  alone: true,
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const page = await openEditing(app);
