@@ -3,7 +3,13 @@ import { messageOf } from '../../../rules/failure.ts';
 import { customerErrorMessage } from '../../../rules/notice.ts';
 import { money, moneyText } from '../../../rules/prices.ts';
 import { authState, hasUnlimitedCredits } from '../account/state.ts';
-import { currentFixedPrompt, projectEditor, promptForRequest } from '../composer/drafts.ts';
+import {
+  currentFixedPrompt,
+  projectEditor,
+  projectEditorScope,
+  projectEditorScopeMatches,
+  promptForRequest,
+} from '../composer/drafts.ts';
 import { clearPromptAndImages } from '../composer/editor.ts';
 import { exportPrompt } from '../composer/prompt-text.ts';
 import { composer, hasUploadingImages } from '../composer/state.ts';
@@ -44,7 +50,13 @@ let agreedToOnlyFixed = false;
 export async function handleGenerateClick(): Promise<void> {
   try {
     const isOnlyFixed = hasOnlyFixedText();
-    if (isOnlyFixed && !agreedToOnlyFixed && !(await siteConfirm(ONLY_FIXED))) return;
+    if (isOnlyFixed && !agreedToOnlyFixed) {
+      const scope = projectEditorScope();
+      if (!(await siteConfirm(ONLY_FIXED)) || !projectEditorScopeMatches(scope)) return;
+      // By now a batch may show its next shot in the composer. Bring back the user's own content, so that the shot isn't ordered.
+      window.DaveduBatchRunner?.useComposer();
+      if (!hasOnlyFixedText()) return;
+    }
     agreedToOnlyFixed = isOnlyFixed;
     await generate();
   } catch (error) {

@@ -54,6 +54,27 @@ test('a double click makes one task, and the task costs the price that was shown
   expect(account.authState.user?.credits).toBe(500 - price);
 });
 
+test('if a batch has shown its next shot during the question about the fixed text, the fixed text is ordered alone', async () => {
+  const [world, page] = await start();
+  const { document, tables, storage, selects, window } = page;
+  storage.storageSet(storedKeys.videoModel, Object.keys(tables.videoModels.modelCapabilities)[0] ?? '');
+  selects.renderDerodoModels(tables.videoModels.modelCatalogEntries ?? []);
+  document.body.insertAdjacentHTML('beforeend', '<textarea id="fixedPromptInput">胶片颗粒</textarea>');
+  Object.assign(Object.getPrototypeOf(document.createElement('dialog')), { showModal() {}, close() {} });
+  vi.stubGlobal('matchMedia', () => ({ matches: true }));
+  const editor = document.querySelector('#editor')!;
+
+  const ordered = page.generation.handleGenerateClick();
+  editor.append('雨夜长街');
+  window['DaveduBatchRunner'] = { useComposer: () => editor.replaceChildren() };
+  document.querySelector<HTMLElement>('[data-answer="accept"]')?.click();
+  await page.passTime(100);
+  await ordered;
+  delete window['DaveduBatchRunner'];
+  await page.passTime(60_000);
+  expect(posts(world).map(({ body }) => body)).toMatchObject([{ input: { prompt: '胶片颗粒' } }]);
+});
+
 test('two tasks are prepared at a time, in the order in which they were made', async () => {
   const [world, page] = await start();
   slow(world, POST.path);
