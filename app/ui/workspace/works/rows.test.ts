@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { failureList } from './failures.ts';
+import { LocalFiles } from './local-files/list.ts';
 import { downloadLink, rows, titleOf, type Work } from './rows.ts';
 
 test('videos are sorted by their numbers, and those without a number follow', () => {
@@ -23,6 +24,27 @@ test.each([
   ['https://elsewhere.test/api/user/tasks/t/content', ''],
   ['/api/admin/tasks/t/content', ''],
 ])('%s gets the download link "%s"', (source, link) => expect(downloadLink({ id: 'a', name: '', source })).toBe(link));
+
+test('before texts are deleted forever, the user is told, and any number of files can be deleted', async () => {
+  const [asked, sent] = [vi.fn(async (_: object) => true), [] as number[]];
+  vi.stubGlobal('siteConfirm', asked);
+  vi.stubGlobal('RozudovuLocalFiles', { info: async () => ({ owner: 'lin', canTrashLocalFiles: true }) });
+  vi.stubGlobal('fetch', async (_path: string, { body }: RequestInit) => {
+    const { ids = [] } = body ? JSON.parse(String(body)) : {};
+    if (body) sent.push(ids.length);
+    return Response.json({ ok: true, assets: [], deleted: ids, failed: [] });
+  });
+  const list = new LocalFiles(() => {});
+  await list.load();
+  const pictures = Array.from({ length: 1500 }, (_, id): Work => ({ id: String(id), name: '灯笼', kind: 'prop' }));
+  await list.remove(pictures);
+  await list.remove([...pictures.slice(1), { id: 'skill-1', name: '运镜规则', kind: 'prompt' }]);
+  const [ofPictures, withSkill] = asked.mock.calls.map(([question]) => JSON.stringify(question));
+  expect(ofPictures).not.toContain('无法恢复');
+  expect(withSkill).toContain('其中 1 份文本或 Skill 删除后无法恢复');
+  expect([sent, list.status.text]).toEqual([[1000, 500, 1000, 500], '已删除 1500 份，文件已移入回收站。']);
+  vi.unstubAllGlobals();
+});
 
 test('files that could not be deleted are grouped by reason', () => {
   const [inn, road] = [{ id: 'a', name: '客栈' }, { id: 'b' }];

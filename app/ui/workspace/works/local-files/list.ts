@@ -1,11 +1,13 @@
 // The account's library files on this computer. The user can move them to the recycle bin here.
 import { Failure } from '../../../../rules/failure.ts';
+import { isSkillAsset } from '../../../../rules/library-items.ts';
 import { notice } from '../../../../rules/notice.ts';
 import { announceLibraryChange } from '../../../kit/assets/library-signal.ts';
+import type { ConfirmOptions } from '../../../kit/contracts/page.ts';
 import { bridgeMessage, desktop } from '../../../kit/desktop.ts';
 import { messageInReply, request } from '../../../kit/request.ts';
 import { latestRunOnly } from '../../../kit/scope.ts';
-import { canvasNote, type TrashOutcome } from '../../../kit/trash.ts';
+import { canvasNote, inPortions, type TrashOutcome } from '../../../kit/trash.ts';
 import { deletedText, failureList } from '../failures.ts';
 import { kindOf, type Work } from '../rows.ts';
 
@@ -14,6 +16,27 @@ export type LocalFilter = 'all' | ReturnType<typeof kindOf>;
 const UNCONFIRMED = '删除结果未确认，请刷新后重试';
 const UNREAD = '文件列表读取失败';
 const wordsOr = (text: string) => ({ message: messageInReply, fallback: text, unreadableText: text });
+
+/** Texts and Skills have no file that the recycle bin could keep. And once a Skill is gone here, the cloud deletes its copy. */
+function questionAbout(files: readonly Work[]): ConfirmOptions {
+  const texts = files.filter(file => kindOf(file) === 'prompt');
+  const hasMedia = texts.length < files.length;
+  const notes: string[] = [];
+  if (texts.length) {
+    const which = hasMedia ? `其中 ${texts.length} 份文本或 Skill ` : '';
+    notes.push(`${which}删除后无法恢复${texts.some(isSkillAsset) ? '，Skill 的云端副本也会删除' : ''}。`);
+  }
+  if (hasMedia)
+    notes.push(`${texts.length ? '其他素材' : ''}可从系统回收站恢复文件。云端原素材和生成任务记录会保留。`, canvasNote(files));
+  const several = `所选素材及其历史版本将一起${texts.length ? '删除' : '移入系统回收站'}。`;
+  return {
+    variant: 'danger',
+    title: files.length > 1 ? `删除 ${files.length} 份本地素材？` : '删除这份本地素材？',
+    description: files.length > 1 ? several : `${files[0]?.name}，以及它的历史版本。`,
+    note: notes.join(''),
+    confirmText: texts.length ? '确认删除' : '移入回收站',
+  };
+}
 
 export class LocalFiles {
   /** The account's files, or null until the first list has arrived. */
@@ -96,21 +119,27 @@ export class LocalFiles {
     if ((await desktop.files()?.info())?.owner !== owner) throw new Failure('账号已切换，请刷新列表后重试');
     this.beingTrashed = true;
     this.say('正在移入回收站…');
-    const options = { method: 'POST', json: { ids }, owner, ...wordsOr(UNCONFIRMED) };
-    const {
-      ok,
-      deleted,
-      withoutFile = [],
-      failed,
-    } = await request<Partial<TrashOutcome> & { ok?: boolean }>('/api/desktop-storage/delete', options);
-    if (!ok || !Array.isArray(deleted) || !Array.isArray(failed)) throw new Failure(UNCONFIRMED);
-    for (const id of deleted) this.errors.delete(id);
-    for (const { id, error = '' } of failed) {
-      this.selected.add(id);
-      this.errors.set(id, error);
+    const outcome: TrashOutcome = { deleted: [], withoutFile: [], failed: [] };
+    for (const portion of inPortions(ids)) {
+      const options = { method: 'POST', json: { ids: portion }, owner, ...wordsOr(UNCONFIRMED) };
+      const {
+        ok,
+        deleted,
+        withoutFile = [],
+        failed,
+      } = await request<Partial<TrashOutcome> & { ok?: boolean }>('/api/desktop-storage/delete', options);
+      if (!ok || !Array.isArray(deleted) || !Array.isArray(failed)) throw new Failure(UNCONFIRMED);
+      for (const id of deleted) this.errors.delete(id);
+      for (const { id, error = '' } of failed) {
+        this.selected.add(id);
+        this.errors.set(id, error);
+      }
+      if (deleted.length) announceLibraryChange();
+      outcome.deleted.push(...deleted);
+      outcome.withoutFile.push(...withoutFile);
+      outcome.failed.push(...failed);
     }
-    if (deleted.length) announceLibraryChange();
-    const outcome = { deleted, withoutFile, failed };
+    const { deleted, failed } = outcome;
     if (!failed.length) return deletedText(outcome);
     const reasons = failureList(outcome, 'trash', this.assets ?? []).groups.map(({ reason }) => `${reason}。`);
     // A refusal with a code is one that the user can overrule there.
@@ -119,19 +148,12 @@ export class LocalFiles {
   }
 
   async remove(files: readonly Work[]): Promise<void> {
-    const [first] = files;
-    if (this.busy || !this.canDelete || !first) return;
+    if (this.busy || !this.canDelete || !files.length) return;
     const { owner } = this;
     this.busy = true;
     this.draw();
     try {
-      const agreed = await window.siteConfirm?.({
-        variant: 'danger',
-        title: files.length > 1 ? `删除 ${files.length} 份本地素材？` : '删除这份本地素材？',
-        description: files.length > 1 ? '所选素材及其历史版本将一起移入系统回收站。' : `${first.name}，以及它的历史版本。`,
-        note: `可从系统回收站恢复文件。云端原素材和生成任务记录会保留。${canvasNote(files)}`,
-        confirmText: '移入回收站',
-      });
+      const agreed = await window.siteConfirm?.(questionAbout(files));
       if (!agreed) return;
       const ids = files.map(({ id }) => id);
       const outcome = await this.send(ids, owner);
