@@ -112,15 +112,20 @@ it('an image description opens again as the user left it, and nothing is ordered
   await expect(assistant.images.generateImage('t')).rejects.toThrow('价格刚刚调整为 ¥0.3，尚未提交');
 });
 
-it('the page shows that it takes no words while an image’s price is being read', () => {
+it('while an image’s price is being read, for at most 15 seconds, the page shows that it takes no words', async () => {
+  vi.useFakeTimers();
   const drawn: boolean[] = [];
   const history = [{ id: 't', question: '画', answer: '好', mode: 'chat', createdAt: 0 }] as const;
   const assistant = assistantWith({ history: [...history] }, { draw: () => drawn.push(assistant.busy) });
   assistant.shown = true;
   assistant.images.editor = { turnId: 't', prompt: '江面', ratio: '1:1', ratios: [], resolution: '1k', model: '' };
   answer.mockImplementation(never);
-  void assistant.images.generateImage('t');
+  const ordered = assistant.images.generateImage('t').catch(() => {});
   expect([drawn, assistant.images.editor?.prompt]).toEqual([[true], '江面']);
+  await vi.advanceTimersByTimeAsync(15_000);
+  await ordered;
+  expect([assistant.busy, assistant.images.editor?.prompt]).toEqual([false, '江面']);
+  vi.useRealTimers();
 });
 
 it('a message with a missing file is not sent, and the file is removed from it', async () => {

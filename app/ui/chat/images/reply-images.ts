@@ -26,6 +26,8 @@ import type { PaidRequest } from '../threads/paid-requests.ts';
 import { type ChatImageStore, imageAddress, imageEnding } from './store.ts';
 
 const REQUEST_MS = 105_000;
+/** Until the price has been read, the user can't write. */
+const PRICE_MS = 15_000;
 const IN_PROGRESS = ['processing', 'queued', 'pending'];
 const FAILED = ['failed', 'rejected', 'cancelled'];
 /** With these statuses the cloud refuses the order itself, so retrying can't help. */
@@ -119,7 +121,7 @@ export class ReplyImages {
     // Show that the assistant is busy: it takes no words now. `render` would also close the editor.
     host.busy = true;
     host.redraw();
-    const settings = await readImageConfig(this.requestOptions).finally(() => {
+    const settings = await readImageConfig({ ...this.requestOptions, timeoutMs: PRICE_MS }).finally(() => {
       host.busy = false;
     });
     host.guard();
