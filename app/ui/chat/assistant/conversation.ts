@@ -147,7 +147,7 @@ export const turnOf = (pending: AssistantPendingRequest, startedAt: number): Ass
   durationMs: Date.now() - startedAt,
 });
 
-export const withImage = (value: AssistantConversation, id: string, image: AssistantImageJob): AssistantConversation => ({
+export const withImage = (value: AssistantConversation, id: string, image?: AssistantImageJob): AssistantConversation => ({
   ...value,
   history: value.history?.map(turn => (turn.id === id ? { ...turn, image } : turn)),
 });

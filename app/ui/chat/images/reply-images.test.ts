@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { AssistantConversation, AssistantImageJob } from '../assistant/conversation.ts';
 import type { AssistantHost } from '../assistant/host.ts';
 import { LocalProjectDocument } from '../../kit/stored.ts';
+import type { PaidRequest } from '../threads/paid-requests.ts';
 import { ReplyImages } from './reply-images.ts';
 import { ChatImageStore } from './store.ts';
 
@@ -23,8 +24,9 @@ function conversation(job: Partial<AssistantImageJob>, createdAt = 0) {
     save: (value: AssistantConversation) => doc.save(value),
     ...{ guard() {}, render() {}, redraw() {} },
   } as unknown as AssistantHost;
-  const images = new ReplyImages(host, new ChatImageStore('demo'), async () => {});
-  return { host, images, image: () => doc.value.history![0]!.image! };
+  const kept: PaidRequest[] = [];
+  const images = new ReplyImages(host, new ChatImageStore('demo'), async request => void kept.push(request));
+  return { host, images, kept, image: () => doc.value.history![0]!.image! };
 }
 
 /** Answers the requests for the job with these replies, one after another. */
@@ -67,4 +69,33 @@ test.each<[string, Partial<AssistantImageJob>, number, string]>([
   await images.generateImage('t').catch(() => {});
   expect(image().status).toBe(status);
   expect(asked).toEqual([`GET ${PATH}/job`, ...(status === 'completed' ? [`POST ${PATH}`] : [])]);
+});
+
+test.each([
+  ['stays if the first order may still arrive', 0, 'processing'],
+  ['is dropped an hour later, so that a new one can be ordered', HOUR, undefined],
+])('after a lost answer and a refusal for lack of money, the image’s job %s', async (_, age, status) => {
+  const { host, images, kept, image } = conversation({ orderedAt: Date.now() - age });
+  answer([404, { error: '任务不存在' }], [402, { error: '余额不足' }]);
+  await expect(images.generateImage('t')).rejects.toThrow('余额不足');
+  expect(image()?.status).toBe(status);
+  // The next start restores what was kept last.
+  expect(kept.at(-1)).toEqual({ turn: host.turn('t') });
+});
+
+test('the end of a refused job doesn’t end the job that has replaced it', async () => {
+  const { images, image, host } = conversation({});
+  answer([200, { status: 'failed', error: '余额不足' }]);
+  // Another window has dropped the job, and ordered a new one.
+  const { locks } = navigator;
+  const request = async (_name: string, _options: object, work: (lock: object) => unknown) => {
+    const { payload } = image();
+    host.save({ history: [{ ...host.turn('t'), image: { payload: { ...payload, jobId: 'next' }, status: 'processing' } }] });
+    return work({});
+  };
+  Object.assign(navigator, { locks: { ...locks, request } });
+  images.followUnfinished();
+  await vi.waitFor(() => expect(image().payload.jobId).toBe('next'));
+  await new Promise(done => setTimeout(done));
+  expect(image().status).toBe('processing');
 });

@@ -28,6 +28,8 @@ import { type ChatImageStore, imageAddress, imageEnding } from './store.ts';
 const REQUEST_MS = 105_000;
 /** Until the price has been read, the user can't write. */
 const PRICE_MS = 15_000;
+/** An order that hasn't reached the cloud in this time never will. */
+const ARRIVAL_MS = 10 * 60_000;
 const IN_PROGRESS = ['processing', 'queued', 'pending'];
 const FAILED = ['failed', 'rejected', 'cancelled'];
 /** With these statuses the cloud refuses the order itself, so retrying can't help. */
@@ -166,7 +168,8 @@ export class ReplyImages {
     const save = async () => {
       host.doc.reload();
       const { image } = host.turn(id);
-      if (image && !hasImageEnded(image)) this.finish(id, image, state);
+      // By now the job may have been refused and replaced.
+      if (image?.payload.jobId === job.payload.jobId && !hasImageEnded(image)) this.finish(id, image, state);
     };
     await withLock(host.key, save, host.life).finally(() => host.redraw());
   }
@@ -231,13 +234,21 @@ export class ReplyImages {
     return { payload, orderedAt: Date.now(), status: 'processing' };
   }
 
-  private saveImage(id: string, image: AssistantImageJob): void {
+  private saveImage(id: string, image?: AssistantImageJob): void {
     this.host.save(withImage(this.host.doc.reload(), id, image));
+  }
+
+  /** Removes a job that was never paid. The cloud may refuse its id forever, so the next order gets a new one. */
+  private async dropJob(id: string): Promise<void> {
+    this.saveImage(id);
+    // Otherwise the next start would restore the job.
+    await this.keepPaid({ turn: this.host.turn(id) }).catch(() => {});
   }
 
   private async watch(id: string, job: AssistantImageJob, create: boolean): Promise<ImageGenerationJob> {
     let state: ImageGenerationJob = { status: 'pending' };
-    const isKnown = isSurelyKnown(job.orderedAt ?? this.host.turn(id).createdAt);
+    const orderedAt = job.orderedAt ?? this.host.turn(id).createdAt;
+    const isKnown = isSurelyKnown(orderedAt);
     await watchImageJob({
       job: job.payload,
       create,
@@ -247,10 +258,13 @@ export class ReplyImages {
       onState(read) {
         state = read;
       },
-      onFailure: ({ error, method, status }) => {
+      onFailure: async ({ error, method, status, videoSubmitted }) => {
         const isForgotten = !isKnown && status === 404;
         if (isForgotten || (method === 'POST' && FINAL_REFUSALS.includes(status)))
           this.saveImage(id, { ...job, status: 'failed', error: failureText(error) });
+        // After a lost answer, the first order may have been paid, or may still arrive. So its job stays for a while.
+        const isUnpaid = videoSubmitted !== true && (create || Date.now() - orderedAt > ARRIVAL_MS);
+        if (method === 'POST' && status === 402 && isUnpaid) await this.dropJob(id);
         throw error;
       },
     });

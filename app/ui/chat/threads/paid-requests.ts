@@ -63,7 +63,12 @@ function withPaidRequest(value: AssistantConversation, request: PaidRequest): As
   const known = value.history?.find(turn => turn.id === id);
   if (isAside) return value;
   if ('pending' in request) return known || value.pending ? value : { ...value, pending: request.pending };
-  if (known) return known.image || !request.turn.image ? value : withImage(value, id, request.turn.image);
+  if (known) {
+    const { image } = request.turn;
+    // If the conversation has another job, the cloud had refused that one, and its replacement was lost.
+    const isLost = image && image.payload.jobId !== known.image?.payload.jobId;
+    return isLost ? withImage(value, id, image) : value;
+  }
   const pending = value.pending?.requestId === id ? null : value.pending;
   return { ...value, pending, history: [...(value.history ?? []), request.turn] };
 }
