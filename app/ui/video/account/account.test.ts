@@ -201,6 +201,11 @@ test('when the cloud has ended the session, the same account signs in again and 
   await fetch('/auth/logout', { method: 'POST' });
   changePassword?.click();
   await vi.waitFor(() => expect(document.getElementById('authDescription')?.textContent).toMatch(/^登录已失效/));
+  await page.setAuthMode('forgot');
+  fill({ Email: 'demo@davedu.example' });
+  await page.requestRegistrationEmail();
+  expect(sent.at(-1)?.path).toBe('/auth/forgot-password/email-code');
+  await page.setAuthMode('login');
   fill({ Username: 'lowfund', Password: SAMPLE_PASSWORD });
   await page.submitAuthForm();
   expect([message(), (await fetch('/auth/me')).status]).toEqual(['登录的是另一个账号，请先退出登录', 401]);

@@ -1,9 +1,8 @@
 // Codes by e-mail, for a registration and for a forgotten password. After a request, the cloud refuses another one for a while.
 // So the button counts down, even if the form changes.
 import { messageOf } from '../../../rules/failure.ts';
-import { currentMode, emailTyped, focusField, form, isEmail, showConfigMsg, typed } from './form.ts';
+import { currentMode, emailTyped, focusField, form, hasSession, isEmail, showConfigMsg, typed } from './form.ts';
 import { AUTH_MUTATION_TIMEOUT_MS, authRequest } from './request.ts';
-import { authState } from './state.ts';
 
 const WAIT_SECONDS = 60;
 let ticker: ReturnType<typeof setInterval> | undefined;
@@ -35,7 +34,7 @@ const isAccount = (text: string): boolean => /^[a-z\d][\w.-]{2,63}$/i.test(text)
 export async function requestRegistrationEmail(): Promise<void> {
   const mode = currentMode();
   const { revision } = form;
-  if (form.sendingCode || secondsLeft() || authState.authenticated || (mode !== 'register' && mode !== 'forgot')) return;
+  if (form.sendingCode || secondsLeft() || hasSession() || (mode !== 'register' && mode !== 'forgot')) return;
   const forgot = mode === 'forgot';
   const username = typed('authUsernameInput').trim();
   const email = emailTyped();
@@ -50,7 +49,7 @@ export async function requestRegistrationEmail(): Promise<void> {
     return;
   }
 
-  const stillWanted = () => form.revision === revision && currentMode() === mode && !authState.authenticated;
+  const stillWanted = () => form.revision === revision && currentMode() === mode && !hasSession();
   form.set({ sendingCode: true });
   showConfigMsg('');
   try {
