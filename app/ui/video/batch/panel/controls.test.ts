@@ -68,6 +68,27 @@ test('while a shot waits that the cloud has refused, the panel and its earlier c
   expect(run.delay(batch)).toBe('');
 });
 
+test('the panel no longer says that a shot waits for the cloud once its video is being made or its card was deleted', () => {
+  const batch = freshBatch('demo', '', { model: 'a', resolution: '720p', ratio: '16:9', duration: 5, concurrency: 2 });
+  const tasks = [1, 2].map(shotIndex => ({
+    ...{ status: 'queued', localId: `t${shotIndex}`, projectId: '', options: { model: 'a' }, images: [], media: [] },
+    automationReferences: { batchId: batch.id, shotIndex },
+  }));
+  taskList.set({ tasks: tasks as unknown as VideoTaskRecord[] });
+  batch.shots = tasks.map(({ localId }) => ({ id: localId, title: '', text: '灯', taskId: localId }));
+  const session = new BatchSession();
+  const run = new BatchRun(session, () => {});
+  session.load(batch);
+  run.setRunning(batch, true);
+  for (const task of tasks) mayTryAgain(task, { status: 503 });
+  expect(run.delay(batch)).toContain('第 1 镜');
+  // A later look-up has found the first shot's order.
+  Object.assign(taskList.tasks[0]!, { status: 'processing', parentTaskId: 'cloud-1' });
+  expect(run.delay(batch)).toContain('第 2 镜');
+  taskList.set({ tasks: taskList.tasks.slice(0, 1) });
+  expect([run.isRunning(batch), run.delay(batch)]).toEqual([true, '']);
+});
+
 test.each<[ids: (string | undefined)[], running: boolean, said: RegExp]>([
   [['lost', 'saved'], false, /^1 镜已过期.*。1 镜已完成/],
   [['lost', undefined], false, /^1 镜已过期[^。]*。$/],

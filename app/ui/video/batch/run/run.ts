@@ -42,7 +42,7 @@ import {
   editShot,
   freshBatch,
 } from '../records/batch.ts';
-import { attemptsOf } from '../records/page-tasks.ts';
+import { attemptsOf, taskFinder } from '../records/page-tasks.ts';
 import { remainingExecution, runIsOver } from '../records/progress.ts';
 import { changeControl, currentBatchId, giveUpTasks, readControl, StoredBatch } from '../records/store.ts';
 import type { BatchSession } from '../session.ts';
@@ -143,7 +143,14 @@ export class BatchRun {
     // A refused shot holds up no other. As long as there are others, the panel says how they get on.
     const isHeldUp = cloudAccess.obstacle === 'busy' || !this.untriedItems(batch).length;
     if (!isHeldUp) return '';
-    const places = batch.shots.map((_, index) => ({ batchId: batch.id, shotIndex: index + 1 }));
+    const taskOf = taskFinder(batch);
+    const unprepared = new Set(remainingExecution(batch).map(({ id }) => id));
+    // Leave out shots that the cloud has accepted after all, and shots whose card the user has deleted.
+    const isWaiting = (shot: BatchShot) => {
+      const task = taskOf(shot);
+      return task ? !task.parentTaskId : unprepared.has(shot.id);
+    };
+    const places = batch.shots.flatMap((shot, index) => (isWaiting(shot) ? { batchId: batch.id, shotIndex: index + 1 } : []));
     const [latest = null] = places.filter(wasRefused).toSorted((a, b) => refusedAt(b) - refusedAt(a));
     return refusalNotice(latest);
   }
