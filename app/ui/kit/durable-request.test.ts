@@ -46,7 +46,7 @@ function setUp(replies: (Answer | Error)[], holder: RequestHolder<Body> = {}) {
     const ended = sendDurable({ ...base, accept: answer => answer, ...options }).catch((error: Error) => error);
     return { ended, stop: () => stop.abort() };
   }
-  return { calls, disk, holder, send };
+  return { calls, disk, holder, page, send };
 }
 
 beforeEach(() => void vi.useFakeTimers());
@@ -82,6 +82,17 @@ test('a request that could not be stored is neither sent nor kept', async () => 
   disk.full = true;
   expect(await send().ended).toMatchObject({ message: 'disk full' });
   expect({ calls, holder }).toEqual({ calls: [], holder: {} });
+});
+
+test('after a stop before the request was sent, the next run sends a new one instead of waiting for an answer', async () => {
+  const { calls, disk, page, send } = setUp([{}]);
+  const stop = new AbortController();
+  page.flush = async () => stop.abort();
+  expect(await send({ signal: stop.signal }).ended).toMatchObject({ name: 'AbortError' });
+  expect({ calls, holder: disk.holder }).toEqual({ calls: [], holder: {} });
+  page.flush = async () => {};
+  await send().ended;
+  expect(calls).toEqual([`POST ${STORYBOARD_PATH} id-2`]);
 });
 
 test('a stored extraction request is only read, without `legacy=1`', async () => {

@@ -226,7 +226,18 @@ export async function sendDurable<Body extends { requestId: string }, Result>(
     await changeDraft([remember(holder, 'request')], attach, () => (options.store ? options.store() : page.save()));
   }
   await page.flush();
-  check();
+  page.guard();
+  if (signal.aborted) {
+    // The run was stopped before it sent this request. If the request stayed, the next run would wait for its answer forever. A
+    // holder with its own `store` keeps it, because without a request that holder doesn't belong in the draft.
+    if (isNew && !options.store)
+      await changeDraft(
+        [remember(holder, 'request')],
+        () => delete holder.request,
+        () => page.save(),
+      );
+    throw stopError();
+  }
   delete holder.resubmit;
 
   const reading = { request: page.request, requestId: body.requestId, legacy: path !== EXTRACT_PATH, signal };
