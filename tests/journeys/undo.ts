@@ -79,7 +79,8 @@ export default {
     tell('one undo returned the user’s own prompt and pictures after 使用提示词, and one after 清空内容');
 
     await app.request('POST', '/api/library/projects', { id: 'ferry', name: '渡口' });
-    await page.click('.prompt summary');
+    // A click could miss the folded field while the page still moves.
+    await page.$eval('.prompt details', one => one.setAttribute('open', ''));
     for (const [addressOf, field] of [
       [(id: string) => `/?project=${id}#generate`, '#fixedPromptInput'],
       [(id: string) => `/image.html?project=${id}`, '#imagePrompt'],
