@@ -16,7 +16,7 @@ import type { ChatIndex, ChatThreadEntry } from './chat-index.ts';
 /** After this time, the key-value store has certainly reached the disk. */
 const KEEP_MS = 10 * 60_000;
 
-/** The request for a reply, or a turn with its new image job. */
+/** The request for a reply, or a turn with its new image job, or without the job that was refused. */
 export type PaidRequest = { pending: AssistantPendingRequest } | { turn: AssistantTurn };
 
 interface Row {
@@ -24,7 +24,7 @@ interface Row {
   id: string;
   entry: ChatThreadEntry;
   request: PaidRequest;
-  /** Answers that could still be missing in the key-value store. Absent in the records of older versions. */
+  /** Answers and images that could still be missing in the key-value store. Absent in the records of older versions. */
   recent?: AssistantTurn[];
   createdAt: number;
 }
@@ -38,7 +38,8 @@ export async function keepPaidRequest(
   history: AssistantTurn[] = [],
 ): Promise<void> {
   const createdAt = Date.now();
-  const recent = history.filter(turn => !turn.stopped && createdAt - turn.createdAt < KEEP_MS);
+  const changedAt = ({ createdAt, image }: AssistantTurn) => Math.max(createdAt, image?.orderedAt ?? 0);
+  const recent = history.filter(turn => !turn.stopped && createdAt - changedAt(turn) < KEEP_MS);
   const row: Row = { owner, id: entry.id, entry, request, recent, createdAt };
   await rows.run(['requests'], 'readwrite', tx => tx.put('requests', row));
 }
@@ -47,8 +48,18 @@ export async function keepPaidRequest(
 export const forgetPaidRequest = (owner: string, threadId: string): Promise<void> =>
   rows.run(['requests'], 'readwrite', tx => tx.delete('requests', [owner, threadId]));
 
-/** Adds the answers that the conversation has lost. Returns the same value if it has lost none. */
-function withTurns(value: AssistantConversation, recent: AssistantTurn[]): AssistantConversation {
+/**
+ * Gives a turn of the conversation its recorded image job. Returns the same value if the turn has that job already. Another job there
+ * was refused or never sent, because each job is recorded before it is sent.
+ */
+function withJob(value: AssistantConversation, { id, image }: AssistantTurn): AssistantConversation {
+  const known = value.history?.find(turn => turn.id === id);
+  return !known || known.image?.payload.jobId === image?.payload.jobId ? value : withImage(value, id, image);
+}
+
+/** Adds the answers and images that the conversation has lost. Returns the same value if it has lost none. */
+function withTurns(stored: AssistantConversation, recent: AssistantTurn[]): AssistantConversation {
+  const value = recent.filter(({ image }) => image).reduce(withJob, stored);
   const known = new Set([value, ...(value.archive ?? [])].flatMap(({ history = [] }) => history.map(({ id }) => id)));
   const lost = recent.filter(({ id }) => !known.has(id));
   if (!lost.length) return value;
@@ -63,12 +74,7 @@ function withPaidRequest(value: AssistantConversation, request: PaidRequest): As
   const known = value.history?.find(turn => turn.id === id);
   if (isAside) return value;
   if ('pending' in request) return known || value.pending ? value : { ...value, pending: request.pending };
-  if (known) {
-    const { image } = request.turn;
-    // If the conversation has another job, the cloud had refused that one, and its replacement was lost.
-    const isLost = image && image.payload.jobId !== known.image?.payload.jobId;
-    return isLost ? withImage(value, id, image) : value;
-  }
+  if (known) return withJob(value, request.turn);
   const pending = value.pending?.requestId === id ? null : value.pending;
   return { ...value, pending, history: [...(value.history ?? []), request.turn] };
 }
