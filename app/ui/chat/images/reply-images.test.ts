@@ -83,6 +83,14 @@ test.each([
   expect(kept.at(-1)).toEqual({ turn: host.turn('t') });
 });
 
+test('an hour later, a refused image’s job stays if a later attempt with its id may still arrive', async () => {
+  const { images, image } = conversation({ orderedAt: Date.now() - HOUR });
+  answer([404, {}], [502, {}], [404, {}], [402, { error: '余额不足' }]);
+  await expect(images.generateImage('t')).rejects.toThrow();
+  await expect(images.generateImage('t')).rejects.toThrow('余额不足');
+  expect(image()?.status).toBe('processing');
+});
+
 test('the end of a refused job doesn’t end the job that has replaced it', async () => {
   const { images, image, host } = conversation({});
   answer([200, { status: 'failed', error: '余额不足' }]);

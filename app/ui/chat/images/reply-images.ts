@@ -28,7 +28,7 @@ import { type ChatImageStore, imageAddress, imageEnding } from './store.ts';
 const REQUEST_MS = 105_000;
 /** Until the price has been read, the user can't write. */
 const PRICE_MS = 15_000;
-/** An order that hasn't reached the cloud in this time never will. */
+/** A request that hasn't reached the cloud in this time never will. */
 const ARRIVAL_MS = 10 * 60_000;
 const IN_PROGRESS = ['processing', 'queued', 'pending'];
 const FAILED = ['failed', 'rejected', 'cancelled'];
@@ -262,7 +262,9 @@ export class ReplyImages {
         const isForgotten = !isKnown && status === 404;
         if (isForgotten || (method === 'POST' && FINAL_REFUSALS.includes(status)))
           this.saveImage(id, { ...job, status: 'failed', error: failureText(error) });
-        // After a lost answer, the first order may have been paid, or may still arrive. So its job stays for a while.
+        // This attempt may still arrive, too, so the waiting time begins again.
+        if (method === 'POST' && (!status || status >= 500)) this.saveImage(id, { ...job, orderedAt: Date.now() });
+        // After a lost answer, an earlier attempt may have been paid, or may still arrive. So the job stays for a while.
         const isUnpaid = videoSubmitted !== true && (create || Date.now() - orderedAt > ARRIVAL_MS);
         if (method === 'POST' && status === 402 && isUnpaid) await this.dropJob(id);
         throw error;
