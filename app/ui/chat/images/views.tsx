@@ -136,6 +136,7 @@ export function ImageEditorCard({ images, editor, act, onChange }: EditorProps):
           rows={3}
           maxLength={MAX_IMAGE_PROMPT}
           value={editor.prompt}
+          readOnly={images.host.busy}
           onInput={event => change({ prompt: event.currentTarget.value })}
         />
       </Field>
@@ -144,6 +145,7 @@ export function ImageEditorCard({ images, editor, act, onChange }: EditorProps):
         <Select
           label="比例"
           value={editor.ratio}
+          disabled={images.host.busy}
           options={editor.ratios.map(ratio => ({ value: ratio, label: ratio }))}
           onChange={ratio => change({ ratio })}
         />
