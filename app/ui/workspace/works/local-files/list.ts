@@ -28,7 +28,7 @@ function questionAbout(files: readonly Work[]): ConfirmOptions {
   }
   if (hasMedia)
     notes.push(`${texts.length ? '其他素材' : ''}可从系统回收站恢复文件。云端原素材和生成任务记录会保留。`, canvasNote(files));
-  const several = `所选素材及其历史版本将一起${texts.length ? '删除' : '移入系统回收站'}。`;
+  const several = texts.length ? '所选素材及其历史版本将一起删除。' : '所选素材及其历史版本将一起移入系统回收站。';
   return {
     variant: 'danger',
     title: files.length > 1 ? `删除 ${files.length} 份本地素材？` : '删除这份本地素材？',
