@@ -311,5 +311,33 @@ export default {
     await says(page, '.toast', '画布已删除');
     assert.deepEqual((await storedBoards(page)).map(shapeOf), [shapeOf(original)]);
     tell('everything was there after a restart; the copy was deleted');
+
+    await act(page, 'new');
+    await saved(page);
+    await act(page, 'text', '#toolBar');
+    await app.page.keyboard.sendCharacter(TEXT);
+    await act(page, 'config', '#toolBar');
+    await overview(app, page);
+    await drag(app, await middleOf(page, `${WORDS} [data-port="out"]`), await middleOf(page, '[data-type="config"] header'));
+    const { id } = await storedBoard(page);
+    await app.reload();
+    page = await openCanvas(app, 'inn', id);
+    const ordered = () => app.cloud.log.find(CREATE).length;
+    const before = ordered();
+    const button = '.config-body > button:last-child:enabled';
+    await clickAt(app, page, button);
+    await app.until(() => ordered() === before + 1);
+    tell('after a reload, the first press on a configuration card’s button ordered a picture');
+
+    await says(page, '.node-generation-status', '已生成 1 张图片');
+    app.cloud.arm('refuse', { status: 503, match: { path: '/api/image-generation/config' } });
+    await app.reload();
+    page = await openCanvas(app, 'inn', id);
+    await clickAt(app, page, button);
+    await says(page, '.toast', '价格为 ¥');
+    assert.equal(ordered(), before + 1);
+    await clickAt(app, page, button);
+    await app.until(() => ordered() === before + 2);
+    tell('while the price was unknown, a press only showed it');
   },
 } satisfies Journey;

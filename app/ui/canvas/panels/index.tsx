@@ -44,10 +44,14 @@ export function createCanvasPanels(host: CanvasPanelHost): CanvasPanels {
   }
   const position = () => onCard(placement.place);
 
-  /** Prepares a card whose settings are shown: loads the catalogs, labels its inputs, and sets a format that its model offers. */
-  function prepare(node: CanvasNode): void {
+  function loadCatalogs(node: CanvasNode): void {
     if (catalogs.modelState === 'idle') void catalogs.loadModels();
     if (catalogs.videoCatalogState === 'idle' && modeOf(node) === 'video') void catalogs.loadVideoModels();
+  }
+
+  /** Prepares a card whose settings are shown: loads the catalogs, labels its inputs, and sets a format that its model offers. */
+  function prepare(node: CanvasNode): void {
+    loadCatalogs(node);
     const defaults = videoDefaults(node, catalogs);
     Object.assign(node, defaults);
     if (!labelInputs(node, inputs(node)) && !Object.keys(defaults).length) return;
@@ -85,8 +89,9 @@ export function createCanvasPanels(host: CanvasPanelHost): CanvasPanels {
     const checkPrice = async () => {
       await catalogs.refresh(modeOf(pressed));
       const price = priceOf(pressed, catalogs) ?? 0;
-      if (shownPrice !== undefined && price > shownPrice)
-        throw new Failure(`价格刚刚调整为 ¥${price.toFixed(2)}，尚未提交。如需继续，请再次点击生成。`);
+      // If the price couldn't be read before the press, the user doesn't know it.
+      const news = shownPrice === undefined ? '价格为' : '价格刚刚调整为';
+      if (price > (shownPrice ?? 0)) throw new Failure(`${news} ¥${price.toFixed(2)}，尚未提交。如需继续，请再次点击生成。`);
     };
     // Don't wait for the order: while its references are being uploaded, the board takes input.
     const order = (start: () => Promise<void>) => void jobs.order(node, start).catch(host.report);
@@ -120,6 +125,8 @@ export function createCanvasPanels(host: CanvasPanelHost): CanvasPanels {
   }
 
   function configBody(node: CanvasNode) {
+    // The card's button can be pressed while the card isn't selected. The price must be known by then.
+    loadCatalogs(node);
     const summary = configSummary(node, inputs(node), generationButton(node, catalogs, jobs.isGenerating(node)));
     // An undo replaces the card by a copy but leaves this body, so find the card by its id.
     const withCard = (work: (card: CanvasNode) => unknown) => {
