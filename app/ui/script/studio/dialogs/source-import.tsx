@@ -13,6 +13,7 @@ import './dialogs.css';
 
 const MAX_TRANSFER = 1_000_000;
 const MAX_TITLE = 80;
+const WAITS_FOR_STYLE = '文字已收到，选好画风后点“导入网文/剧本”即可打开。';
 
 interface Entry {
   title: string;
@@ -20,6 +21,9 @@ interface Entry {
   note: string;
   failed?: boolean;
 }
+
+/** The id of the text that another page has sent with this page's address. */
+const sentText = () => new URL(location.href).searchParams.get('extract');
 
 function readTransfer(json: string, owner: string, projectId: string): Pick<Entry, 'title' | 'text'> {
   let record: Record<string, unknown> = {};
@@ -38,6 +42,10 @@ export function createSourceImport(session: StudioSession) {
   const { host } = session;
   let dialog: OpenDialog | undefined;
   let entry: Entry = { title: '', text: '', note: '' };
+  /** The ids of the sent texts that haven't been opened yet, and of those that have. The address names only the latest text. */
+  const waiting = new Set<string>();
+  const opened = new Set<string>();
+  const recordOf = (id: string) => stored(storedKeys.projectExtract(host.owner(), host.projectId, id));
 
   const close = () => dialog?.close();
   function append(): void {
@@ -120,20 +128,38 @@ export function createSourceImport(session: StudioSession) {
     dialog.element.querySelector('input')?.focus();
   }
 
+  function noteSentText(): void {
+    const id = sentText();
+    // A step back in the history can name a text that was opened already. But the same reply can also be sent again.
+    if (id !== null && (!opened.has(id) || recordOf(id).get())) waiting.add(id);
+  }
+  // Another text can be sent while the page is still loading.
+  noteSentText();
+
   function receiveTransfer(): void {
-    const address = new URL(location.href);
-    const id = address.searchParams.get('extract');
-    if (session.closed || !session.draft() || session.locked() || session.view.stylePending || id === null) return;
+    noteSentText();
+    const [id] = waiting;
+    if (id === undefined || session.closed || !session.draft() || session.locked()) return;
+    if (session.view.stylePending) {
+      session.message(WAITS_FOR_STYLE);
+      return;
+    }
     if (dialog?.open) {
       Object.assign(entry, { note: '这是上一段文字；处理后会打开刚送来的一段。', failed: false });
       dialog.update(body());
       return;
     }
     host.guard();
-    const record = stored(storedKeys.projectExtract(host.owner(), host.projectId, id));
+    host.retract(WAITS_FOR_STYLE);
+    waiting.delete(id);
+    const record = recordOf(id);
     open({ ...readTransfer(record.get(), host.owner(), host.projectId), note: '确认后追加为网文原文，已有分集保留。' });
-    address.searchParams.delete('extract');
-    history.replaceState(history.state, '', address.pathname + address.search);
+    opened.add(id);
+    if (id === sentText()) {
+      const address = new URL(location.href);
+      address.searchParams.delete('extract');
+      history.replaceState(history.state, '', address.pathname + address.search);
+    }
     // Free the space: the store is small, and other pages also keep drafts in it.
     record.remove();
   }

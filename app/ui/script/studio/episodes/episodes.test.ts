@@ -10,7 +10,10 @@ import { checkEpisode } from './reports.ts';
 vi.mock('../../../kit/site-dialogs.tsx', () => ({ siteConfirm: async () => true }));
 vi.mock('../completion.ts', () => ({ createStudioCompletion: () => ({ notify() {}, close() {} }) }));
 
-beforeEach(() => sessionStorage.clear());
+beforeEach(() => {
+  sessionStorage.clear();
+  history.replaceState(null, '', '/');
+});
 
 function byHand(target: StudioEpisode | undefined, prefix: string): ManualSplitSnapshot {
   const text = target?.script ?? '';
@@ -149,22 +152,51 @@ test.each([
   );
 });
 
+/** Sends a text as another page does. */
+function send(text: string): void {
+  const record = JSON.stringify({ owner: 'demo', projectId: 'project', text });
+  localStorage.setItem(storedKeys.projectExtract('demo', 'project', text), record);
+  history.replaceState(null, '', `/novel-script.html?project=project&extract=${text}`);
+}
+const sentText = () => document.querySelector<HTMLTextAreaElement>('#studioImportDialog:not(.is-closing) textarea')?.value;
+const appendText = () => document.querySelector<HTMLElement>('#studioImportDialog:not(.is-closing) #studioImportSave')?.click();
+
+test('texts that arrive before a style is chosen are announced, and opened afterwards, one after another', async () => {
+  document.body.replaceChildren();
+  send('甲');
+  const { studio, host, draft } = testStudio({ ...draftWith(), studio: {} });
+  // The second text arrives while the page is still loading.
+  send('乙');
+  studio.receiveTransfer();
+  await vi.waitFor(() => expect(host.status).toHaveBeenLastCalledWith(expect.stringContaining('文字已收到'), false, false));
+  expect(sentText()).toBeUndefined();
+  draft.studio = { styleChoice: { type: 'preset', id: 'ink', version: 1 } };
+  studio.beforeRender();
+  studio.switchStep('script');
+  for (const text of ['甲', '乙']) {
+    await vi.waitFor(() => expect(sentText()).toBe(text));
+    appendText();
+  }
+  expect(draft.episodes.map(({ script }) => script)).toEqual(['甲', '乙']);
+  // A step back in the history names the first text again.
+  history.replaceState(null, '', '/novel-script.html?project=project&extract=甲');
+  studio.receiveTransfer();
+  await new Promise(done => setTimeout(done));
+  expect(host.status).not.toHaveBeenCalledWith(expect.anything(), true, false);
+});
+
 test('a text that arrives while the user checks an earlier one is opened afterwards, and a note says so', async () => {
   document.body.replaceChildren();
   const { studio, draft } = testStudio(draftWith());
-  const send = (text: string) => {
-    localStorage.setItem(
-      storedKeys.projectExtract('demo', 'project', text),
-      JSON.stringify({ owner: 'demo', projectId: 'project', text }),
-    );
-    history.replaceState(null, '', `/novel-script.html?project=project&extract=${text}`);
+  for (const text of ['甲', '乙']) {
+    send(text);
     studio.receiveTransfer();
-  };
-  const shown = () => document.querySelector<HTMLTextAreaElement>('#studioImportDialog:not(.is-closing) textarea')?.value;
-  send('甲');
-  send('乙');
-  expect([shown(), document.querySelector('#studioImportNote')?.textContent]).toEqual(['甲', expect.stringContaining('上一段')]);
-  document.querySelector<HTMLElement>('#studioImportSave')?.click();
-  await vi.waitFor(() => expect(shown()).toBe('乙'));
+  }
+  expect([sentText(), document.querySelector('#studioImportNote')?.textContent]).toEqual([
+    '甲',
+    expect.stringContaining('上一段'),
+  ]);
+  appendText();
+  await vi.waitFor(() => expect(sentText()).toBe('乙'));
   expect(draft.episodes.at(-1)?.script).toBe('甲');
 });
