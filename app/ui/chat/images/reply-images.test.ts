@@ -83,12 +83,15 @@ test.each([
   expect(kept.at(-1)).toEqual({ turn: host.turn('t') });
 });
 
-test('an hour later, a refused image’s job stays if a later attempt with its id may still arrive', async () => {
+test.each([
+  ['stays if a later attempt with its id may still arrive', 502, {}, 'processing'],
+  ['is dropped if the later attempt surely didn’t arrive', 503, { videoSubmitted: false }, undefined],
+])('an hour later, a refused image’s job %s', async (_, failure, body, status) => {
   const { images, image } = conversation({ orderedAt: Date.now() - HOUR });
-  answer([404, {}], [502, {}], [404, {}], [402, { error: '余额不足' }]);
+  answer([404, {}], [failure, body], [404, {}], [402, { error: '余额不足' }]);
   await expect(images.generateImage('t')).rejects.toThrow();
   await expect(images.generateImage('t')).rejects.toThrow('余额不足');
-  expect(image()?.status).toBe('processing');
+  expect(image()?.status).toBe(status);
 });
 
 test('the end of a refused job doesn’t end the job that has replaced it', async () => {
