@@ -102,6 +102,7 @@ async function handOver(app: App, page: Frame): Promise<void> {
   );
   await shows(page, '.batch-details', '余额与消费明细');
   await press(page, '.batch-details button', '关闭');
+  await video.waitForSelector('a[href="/billing.html"]:focus');
   await press(page, '#studioStyleStep');
   await press(page, '#studioBatch');
   await video.waitForSelector('a[href="/billing.html"]');

@@ -92,7 +92,8 @@ export function playCloseAnimation(element: HTMLElement): Promise<void> {
 }
 
 export function giveFocusBack(element: Element | null): void {
-  if (element instanceof HTMLElement && element.isConnected) element.focus({ preventScroll: true });
+  // Don't check with `instanceof`: an element in a frame is no `HTMLElement` of this window.
+  if (element?.isConnected) (element as HTMLElement).focus?.({ preventScroll: true });
 }
 
 /**
