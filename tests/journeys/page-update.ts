@@ -85,6 +85,8 @@ async function travel(folder: string, tell: (text: string) => void): Promise<voi
     // A page that only writes an error to its console isn't broken.
     const good = publish(`${show('new')};console.error("Uncaught SyntaxError: caught and told")`, 3000);
     const before = objects();
+    // A press during the program's first check, shortly after its start, does nothing.
+    await cloud.log.quiet(3000, { path: '/api/client-release' });
     await app.page.click('#desktopCheckUpdates');
     await (await app.page.waitForSelector('::-p-text(检查并下载页面更新)'))?.click();
     await app.page.waitForSelector('::-p-text(页面更新已下载，尚未生效)');
