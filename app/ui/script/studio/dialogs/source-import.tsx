@@ -38,6 +38,17 @@ function readTransfer(json: string, owner: string, projectId: string): Pick<Entr
   return { title: cut(String(name || '导入剧本'), MAX_TITLE), text: lineFeeds(text) };
 }
 
+/** The next text opens in the same place, so a double click or a held Escape key would also answer that one, unread. */
+function answerOnce(dialog: HTMLElement): void {
+  const ignore = (event: Event, isRepeated: boolean) => {
+    if (!isRepeated) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  dialog.addEventListener('click', event => ignore(event, event.detail > 1), { capture: true });
+  dialog.addEventListener('keydown', event => ignore(event, event.key === 'Escape' && event.repeat), { capture: true });
+}
+
 export function createSourceImport(session: StudioSession) {
   const { host } = session;
   let dialog: OpenDialog | undefined;
@@ -125,13 +136,22 @@ export function createSourceImport(session: StudioSession) {
       // Another text may have been sent while this one was open.
       onClose: () => queueMicrotask(() => session.attempt(receiveTransfer)),
     });
+    answerOnce(dialog.element);
     dialog.element.querySelector('input')?.focus();
+  }
+
+  function clearAddress(): void {
+    const address = new URL(location.href);
+    address.searchParams.delete('extract');
+    history.replaceState(history.state, '', address.pathname + address.search);
   }
 
   function noteSentText(): void {
     const id = sentText();
+    if (id === null) return;
     // A step back in the history can name a text that was opened already. But the same reply can also be sent again.
-    if (id !== null && (!opened.has(id) || recordOf(id).get())) waiting.add(id);
+    if (opened.has(id) && !recordOf(id).get()) clearAddress();
+    else waiting.add(id);
   }
   // Another text can be sent while the page is still loading.
   noteSentText();
@@ -151,15 +171,12 @@ export function createSourceImport(session: StudioSession) {
     }
     host.guard();
     host.retract(WAITS_FOR_STYLE);
+    session.render();
     waiting.delete(id);
     const record = recordOf(id);
     open({ ...readTransfer(record.get(), host.owner(), host.projectId), note: '确认后追加为网文原文，已有分集保留。' });
     opened.add(id);
-    if (id === sentText()) {
-      const address = new URL(location.href);
-      address.searchParams.delete('extract');
-      history.replaceState(history.state, '', address.pathname + address.search);
-    }
+    if (id === sentText()) clearAddress();
     // Free the space: the store is small, and other pages also keep drafts in it.
     record.remove();
   }

@@ -159,7 +159,10 @@ function send(text: string): void {
   history.replaceState(null, '', `/novel-script.html?project=project&extract=${text}`);
 }
 const sentText = () => document.querySelector<HTMLTextAreaElement>('#studioImportDialog:not(.is-closing) textarea')?.value;
-const appendText = () => document.querySelector<HTMLElement>('#studioImportDialog:not(.is-closing) #studioImportSave')?.click();
+function appendText(clicks = 1): void {
+  const button = document.querySelector('#studioImportDialog:not(.is-closing) #studioImportSave');
+  button?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: clicks }));
+}
 
 test('texts that arrive before a style is chosen are announced, and opened afterwards, one after another', async () => {
   document.body.replaceChildren();
@@ -175,6 +178,9 @@ test('texts that arrive before a style is chosen are announced, and opened after
   studio.switchStep('script');
   for (const text of ['甲', '乙']) {
     await vi.waitFor(() => expect(sentText()).toBe(text));
+    // The second click of a double click on the text before.
+    appendText(2);
+    expect(sentText()).toBe(text);
     appendText();
   }
   expect(draft.episodes.map(({ script }) => script)).toEqual(['甲', '乙']);
@@ -183,6 +189,7 @@ test('texts that arrive before a style is chosen are announced, and opened after
   studio.receiveTransfer();
   await new Promise(done => setTimeout(done));
   expect(host.status).not.toHaveBeenCalledWith(expect.anything(), true, false);
+  expect(location.search).toBe('?project=project');
 });
 
 test('a text that arrives while the user checks an earlier one is opened afterwards, and a note says so', async () => {
