@@ -1,5 +1,5 @@
-// The models that a card can generate with, and their prices. They are read when a configuration card is drawn, or when another
-// card's settings are first shown.
+// The models that a card can generate with, and their prices. They are read when a card's settings are first shown, or when a
+// configuration card for pictures is drawn.
 import { objectOf, stringOf } from '../../../rules/records.ts';
 import type { VideoServiceModel } from '../../kit/contracts/video.ts';
 import { type ImageGenerationConfig, readImageConfig } from '../../kit/image-job.ts';

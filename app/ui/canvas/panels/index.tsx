@@ -44,14 +44,10 @@ export function createCanvasPanels(host: CanvasPanelHost): CanvasPanels {
   }
   const position = () => onCard(placement.place);
 
-  function loadCatalogs(node: CanvasNode): void {
-    if (catalogs.modelState === 'idle') void catalogs.loadModels();
-    if (catalogs.videoCatalogState === 'idle' && modeOf(node) === 'video') void catalogs.loadVideoModels();
-  }
-
   /** Prepares a card whose settings are shown: loads the catalogs, labels its inputs, and sets a format that its model offers. */
   function prepare(node: CanvasNode): void {
-    loadCatalogs(node);
+    if (catalogs.modelState === 'idle') void catalogs.loadModels();
+    if (catalogs.videoCatalogState === 'idle' && modeOf(node) === 'video') void catalogs.loadVideoModels();
     const defaults = videoDefaults(node, catalogs);
     Object.assign(node, defaults);
     if (!labelInputs(node, inputs(node)) && !Object.keys(defaults).length) return;
@@ -125,8 +121,8 @@ export function createCanvasPanels(host: CanvasPanelHost): CanvasPanels {
   }
 
   function configBody(node: CanvasNode) {
-    // The card's button can be pressed while the card isn't selected. The price must be known by then.
-    loadCatalogs(node);
+    // "生成图片" can be pressed while the card isn't selected. The price must be known by then.
+    if (catalogs.modelState === 'idle' && modeOf(node) === 'image') void catalogs.loadModels();
     const summary = configSummary(node, inputs(node), generationButton(node, catalogs, jobs.isGenerating(node)));
     // An undo replaces the card by a copy but leaves this body, so find the card by its id.
     const withCard = (work: (card: CanvasNode) => unknown) => {
@@ -164,8 +160,9 @@ export function createCanvasPanels(host: CanvasPanelHost): CanvasPanels {
 
   window.addEventListener('resize', position);
   const refreshPrices = async () => {
-    await Promise.all([catalogs.refresh('image'), catalogs.refresh('video')]);
+    if (catalogs.modelState === 'error') await catalogs.loadModels();
+    else await Promise.all([catalogs.refresh('image'), catalogs.refresh('video')]);
   };
-  poll(refreshPrices, { everyMs: PRICES_MS, when: () => catalogs.modelState === 'ready' });
+  poll(refreshPrices, { everyMs: PRICES_MS, when: () => ['ready', 'error'].includes(catalogs.modelState) });
   return { refresh, position, follow: () => onCard(placement.follow), configBody, actions };
 }
