@@ -71,27 +71,29 @@ test.each<[string, Partial<AssistantImageJob>, number, string]>([
   expect(asked).toEqual([`GET ${PATH}/job`, ...(status === 'completed' ? [`POST ${PATH}`] : [])]);
 });
 
+const NO_MONEY = [402, { error: '余额不足' }] as const;
+const SWITCHED_OFF = [503, { error: '服务已关闭', video_submitted: false }] as const;
 test.each([
-  ['stays if the first order may still arrive', 0, 'processing'],
-  ['is dropped an hour later, so that a new one can be ordered', HOUR, undefined],
-])('after a lost answer and a refusal for lack of money, the image’s job %s', async (_, age, status) => {
-  const { host, images, kept, image } = conversation({ orderedAt: Date.now() - age });
-  answer([404, { error: '任务不存在' }], [402, { error: '余额不足' }]);
-  await expect(images.generateImage('t')).rejects.toThrow('余额不足');
-  expect(image()?.status).toBe(status);
+  ['stays if the first order may still arrive', 0, NO_MONEY, 'processing'],
+  ['is dropped an hour later, so that a new one can be ordered', HOUR, NO_MONEY, undefined],
+  ['stays, and waits no longer than before', 60_000, SWITCHED_OFF, 'processing'],
+  ['is dropped an hour later', HOUR, SWITCHED_OFF, undefined],
+])('after a lost answer and a refusal, the image’s job %s', async (_, age, [code, refusal], status) => {
+  const orderedAt = Date.now() - age;
+  const { host, images, kept, image } = conversation({ orderedAt });
+  answer([404, { error: '任务不存在' }], [code, refusal]);
+  await expect(images.generateImage('t')).rejects.toThrow(refusal.error);
+  expect([image()?.status, image()?.orderedAt]).toEqual(status ? [status, orderedAt] : [undefined, undefined]);
   // The next start restores what was kept last.
   expect(kept.at(-1)).toEqual({ turn: host.turn('t') });
 });
 
-test.each([
-  ['stays if a later attempt with its id may still arrive', 502, {}, 'processing'],
-  ['is dropped if the later attempt surely didn’t arrive', 503, { videoSubmitted: false }, undefined],
-])('an hour later, a refused image’s job %s', async (_, failure, body, status) => {
+test('an hour later, a refused image’s job stays if a later attempt with its id may still arrive', async () => {
   const { images, image } = conversation({ orderedAt: Date.now() - HOUR });
-  answer([404, {}], [failure, body], [404, {}], [402, { error: '余额不足' }]);
+  answer([404, {}], [502, {}], [404, {}], [402, { error: '余额不足' }]);
   await expect(images.generateImage('t')).rejects.toThrow();
   await expect(images.generateImage('t')).rejects.toThrow('余额不足');
-  expect(image()?.status).toBe(status);
+  expect(image()?.status).toBe('processing');
 });
 
 test('the end of a refused job doesn’t end the job that has replaced it', async () => {

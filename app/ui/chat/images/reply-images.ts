@@ -262,12 +262,12 @@ export class ReplyImages {
         const isForgotten = !isKnown && status === 404;
         if (isForgotten || (method === 'POST' && FINAL_REFUSALS.includes(status)))
           this.saveImage(id, { ...job, status: 'failed', error: failureText(error) });
-        // Unless the reply says that nothing was submitted, this attempt may still arrive, so the waiting time begins again.
-        if (method === 'POST' && videoSubmitted !== false && (!status || status >= 500))
-          this.saveImage(id, { ...job, orderedAt: Date.now() });
+        const isRefused = status === 402 || (status >= 500 && videoSubmitted === false);
+        // This attempt may still arrive, too, so the waiting time begins again.
+        if (method === 'POST' && !isRefused && (!status || status >= 500)) this.saveImage(id, { ...job, orderedAt: Date.now() });
         // After a lost answer, an earlier attempt may have been paid, or may still arrive. So the job stays for a while.
         const isUnpaid = videoSubmitted !== true && (create || Date.now() - orderedAt > ARRIVAL_MS);
-        if (method === 'POST' && status === 402 && isUnpaid) await this.dropJob(id);
+        if (method === 'POST' && isRefused && isUnpaid) await this.dropJob(id);
         throw error;
       },
     });
