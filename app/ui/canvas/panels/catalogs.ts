@@ -33,6 +33,7 @@ export class Catalogs {
   imageSettings?: ImageGenerationConfig;
   video: VideoRow[] = [];
   private loading?: Promise<void>;
+  private isPreloaded = false;
 
   constructor(
     private readonly readVideoCatalog: () => Promise<VideoServiceModel[]>,
@@ -49,6 +50,14 @@ export class Catalogs {
       this.loading = undefined;
     });
     return this.loading;
+  }
+
+  /** Loads the models before any settings are shown. Tries only once: after a failure, showing a card's settings loads them. */
+  async preloadModels(): Promise<void> {
+    if (this.isPreloaded || this.modelState !== 'idle') return;
+    this.isPreloaded = true;
+    await this.loadModels();
+    if (this.imageFailed) Object.assign(this, { modelState: 'idle', imageFailed: false });
   }
 
   async loadVideoModels(): Promise<void> {

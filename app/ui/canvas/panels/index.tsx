@@ -122,7 +122,7 @@ export function createCanvasPanels(host: CanvasPanelHost): CanvasPanels {
 
   function configBody(node: CanvasNode) {
     // "生成图片" can be pressed while the card isn't selected. The price must be known by then.
-    if (catalogs.modelState === 'idle' && modeOf(node) === 'image') void catalogs.loadModels();
+    if (modeOf(node) === 'image') void catalogs.preloadModels();
     const summary = configSummary(node, inputs(node), generationButton(node, catalogs, jobs.isGenerating(node)));
     // An undo replaces the card by a copy but leaves this body, so find the card by its id.
     const withCard = (work: (card: CanvasNode) => unknown) => {
@@ -160,9 +160,8 @@ export function createCanvasPanels(host: CanvasPanelHost): CanvasPanels {
 
   window.addEventListener('resize', position);
   const refreshPrices = async () => {
-    if (catalogs.modelState === 'error') await catalogs.loadModels();
-    else await Promise.all([catalogs.refresh('image'), catalogs.refresh('video')]);
+    await Promise.all([catalogs.refresh('image'), catalogs.refresh('video')]);
   };
-  poll(refreshPrices, { everyMs: PRICES_MS, when: () => ['ready', 'error'].includes(catalogs.modelState) });
+  poll(refreshPrices, { everyMs: PRICES_MS, when: () => catalogs.modelState === 'ready' });
   return { refresh, position, follow: () => onCard(placement.follow), configBody, actions };
 }
