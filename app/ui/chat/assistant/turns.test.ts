@@ -149,6 +149,8 @@ it("text that can't be saved stays in its field, and the older draft is not sent
 
 it.each([
   [{ status: 402, body: { error: '余额不足' } }, undefined],
+  [{ status: 503, body: { error: '服务已关闭', video_submitted: false } }, undefined],
+  [{ status: 503, body: { error: '服务繁忙' } }, 'processing'],
   [{ status: 400, body: { error: '描述无效' } }, 'failed'],
   [{ status: 200, body: { status: 'rejected' } }, 'failed'],
   [{ status: 200, body: { status: 'other' } }, 'processing'],

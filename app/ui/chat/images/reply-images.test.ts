@@ -76,8 +76,7 @@ const SWITCHED_OFF = [503, { error: '服务已关闭', video_submitted: false }]
 test.each([
   ['stays if the first order may still arrive', 0, NO_MONEY, 'processing'],
   ['is dropped an hour later, so that a new one can be ordered', HOUR, NO_MONEY, undefined],
-  ['stays, and waits no longer than before', 60_000, SWITCHED_OFF, 'processing'],
-  ['is dropped an hour later', HOUR, SWITCHED_OFF, undefined],
+  ['stays while the service is switched off, but waits no longer than before', HOUR, SWITCHED_OFF, 'processing'],
 ])('after a lost answer and a refusal, the image’s job %s', async (_, age, [code, refusal], status) => {
   const orderedAt = Date.now() - age;
   const { host, images, kept, image } = conversation({ orderedAt });

@@ -262,12 +262,13 @@ export class ReplyImages {
         const isForgotten = !isKnown && status === 404;
         if (isForgotten || (method === 'POST' && FINAL_REFUSALS.includes(status)))
           this.saveImage(id, { ...job, status: 'failed', error: failureText(error) });
-        const isRefused = status === 402 || (status >= 500 && videoSubmitted === false);
+        const isUnsubmitted = method === 'POST' && status >= 500 && videoSubmitted === false;
         // This attempt may still arrive, too, so the waiting time begins again.
-        if (method === 'POST' && !isRefused && (!status || status >= 500)) this.saveImage(id, { ...job, orderedAt: Date.now() });
+        if (method === 'POST' && !isUnsubmitted && (!status || status >= 500))
+          this.saveImage(id, { ...job, orderedAt: Date.now() });
         // After a lost answer, an earlier attempt may have been paid, or may still arrive. So the job stays for a while.
         const isUnpaid = videoSubmitted !== true && (create || Date.now() - orderedAt > ARRIVAL_MS);
-        if (method === 'POST' && isRefused && isUnpaid) await this.dropJob(id);
+        if ((method === 'POST' && status === 402 && isUnpaid) || (create && isUnsubmitted)) await this.dropJob(id);
         throw error;
       },
     });
