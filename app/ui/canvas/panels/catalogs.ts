@@ -54,10 +54,11 @@ export class Catalogs {
 
   /** Loads the models before any settings are shown. Tries only once: after a failure, showing a card's settings loads them. */
   async preloadModels(): Promise<void> {
-    if (this.isPreloaded || this.modelState !== 'idle') return;
+    const isNeeded = !this.isPreloaded && this.modelState === 'idle';
+    if (!isNeeded) return;
     this.isPreloaded = true;
     await this.loadModels();
-    if (this.imageFailed) Object.assign(this, { modelState: 'idle', imageFailed: false });
+    if (this.modelState === 'error') Object.assign(this, { modelState: 'idle', imageFailed: false });
   }
 
   async loadVideoModels(): Promise<void> {
